@@ -1,0 +1,12 @@
+/* Quivex: a 3D rendering library. This is the one header that a host includes. */
+#ifndef QUIVEX_H
+#define QUIVEX_H
+
+#include "quivex/core.h"
+#include "quivex/geometry.h"
+#include "quivex/image.h"
+#include "quivex/materials.h"
+#include "quivex/render.h"
+#include "quivex/scene.h"
+
+#endif

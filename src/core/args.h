@@ -1,0 +1,170 @@
+// Argument lists of the keyword commands.
+//
+// A command reads its list through Args, which knows the command's name and the keyword being read,
+// so that every value is checked and reported alike:
+//
+//   void Qv_Thing(const char *name, ...) {
+//     QV_ARGS(args, "Qv_Thing()", name);
+//     api_entry_check(args.caller());
+//     set_thing(name, args);
+//   }
+//
+//   while (QdToken keyword = args.next_group()) {
+//     switch (keyword_of(keyword)) {
+//       case kw_radius:
+//         if (!args.parse_positive_float(radius)) return;
+//         break;
+//       default:
+//         if (!args.skip_bad_token()) return;
+//         continue;
+//     }
+//     if (!args.end_group()) return;
+//   }
+//
+// Every parser answers false after it has reported what is wrong, and then leaves its output alone.
+#pragma once
+
+#include <cstdarg>
+#include <initializer_list>
+#include <span>
+#include <string>
+#include <type_traits>
+
+#include "core/tokens.h"
+#include "quivex/types.h"
+
+namespace qv {
+
+using Slot = const void *;
+
+/// One transformation of an argument list or of a stored operation.
+struct Transformation {
+  Code kind = 0;  ///< tok::MATRIX, ROTATE, ROTATE3D, SHEAR, TRANSLATE or SCALE
+  QdMatrix matrix = {};
+  float angle = 0;  ///< degrees
+  Code axis = 0;    ///< tok::X_AXIS, Y_AXIS or Z_AXIS
+  QdVector first = {}, second = {}, third = {};
+};
+
+class Args {
+ public:
+  /// Reads a variadic list in place. The list must outlive the object.
+  Args(const char *caller, va_list list) : caller_(caller), list_(list) {}
+  /// Reads a list that the library has built. What lies behind its end is CMDEND.
+  Args(const char *caller, std::span<const Slot> slots) : caller_(caller), slots_(slots) {}
+
+  Args(const Args &) = delete;
+  Args &operator=(const Args &) = delete;
+
+  const char *caller() const { return caller_; }
+  QdToken keyword() const { return keyword_; }
+  /// Names the keyword that the reports of the next values mention.
+  void set_keyword(QdToken keyword) { keyword_ = keyword; }
+
+  // --- slots -------------------------------------------------------------------------------------
+
+  /// The next slot. At the end of the list it stays on CMDEND.
+  Slot next();
+  Slot peek();
+
+  static bool is_marker(Slot slot) { return slot == CMDEND || slot == CMDSEP; }
+  /// A marker or a keyword where a pointer is expected.
+  static bool is_bad_value(Slot slot) { return is_marker(slot) || is_token(slot); }
+
+  // --- groups ------------------------------------------------------------------------------------
+
+  /// The keyword of the next group; null when the list has ended or holds no keyword there.
+  QdToken next_group();
+
+  /// Reports a keyword that the command does not take and skips its group. False: the list ended.
+  bool skip_bad_token();
+
+  /// Reads the separator or the end after a group's values. False after a report: end the command.
+  bool end_group();
+
+  /// Reads the CMDEND that closes a list of fixed arguments (label ERR_CMDEND_EXPECTED2).
+  bool expect_end();
+
+  // --- values ------------------------------------------------------------------------------------
+
+  template <class T>
+  bool parse_pointer(T *&out) {
+    Slot slot;
+    if (!parse_raw_pointer(slot)) return false;
+    out = static_cast<T *>(const_cast<void *>(slot));
+    return true;
+  }
+  bool parse_filename(bool allow_empty, const char *&out);
+  /// A handle name as a value inside the list: a pointer that passes check_handle_name.
+  bool parse_handle_name(const char *&out);
+
+  bool parse_float(float &out);
+  bool parse_nonneg_float(float &out);
+  bool parse_positive_float(float &out);
+  bool parse_norm_float(float &out);
+  bool parse_float_array(int n, bool nonneg, bool norm, const float *&out);
+
+  bool parse_long(int32_t &out);
+  bool parse_nonneg_long(int32_t &out);
+  bool parse_posnz_long(int32_t &out);
+  bool parse_long_array(int n, bool nonneg, const int32_t *&out);
+
+  bool parse_vector(QdVector &out);
+  bool parse_onoff(bool &out);
+  /// The word `enabled` and an on/off value.
+  bool parse_enabled(bool &out);
+  bool parse_axis(Code &out);
+  /// A keyword among those allowed.
+  bool parse_token_list(QdToken &out, std::initializer_list<QdToken> allowed);
+  /// Reads a keyword and reports when it is another than the expected one.
+  bool expect_token(QdToken expected);
+
+  bool QV_Parse_Color_Type(Code &model);
+  bool parse_color(Code model, QvRgba &out);
+  /// The values of the transformation that the keyword names.
+  bool QV_Parse_Transformations(QdToken kind, Transformation &out);
+
+  // --- answers -----------------------------------------------------------------------------------
+
+  /// The host's output pointer; null after a report when the list holds a marker there.
+  template <class T>
+  T *next_output_pointer() {
+    return static_cast<T *>(const_cast<void *>(next_output_slot()));
+  }
+  template <class T>
+  bool answer(const T &value) {
+    T *out = next_output_pointer<T>();
+    if (!out) return false;
+    *out = value;
+    return true;
+  }
+  /// Reads `enabled` and an output pointer, and answers qk_on or qk_off.
+  bool inquire_enabled(bool flag);
+
+ private:
+  bool parse_raw_pointer(Slot &out);
+  Slot next_output_slot();
+
+  const char *caller_;
+  QdToken keyword_ = nullptr;
+  std::decay_t<std::va_list> list_ = nullptr;
+  std::span<const Slot> slots_;
+  size_t position_ = 0;
+  Slot ahead_ = nullptr;
+  bool has_ahead_ = false;
+  bool ended_ = false;
+};
+
+/// Opens the variadic list of an exported command for reading.
+#define QV_ARGS(args, caller, last) \
+  va_list args##_list;              \
+  va_start(args##_list, last);      \
+  qv::Args args(caller, args##_list)
+
+/// True when the name may be a handle name, or with `is_file_name` a file name; reports otherwise.
+bool check_handle_name(const char *caller, const char *name, bool is_file_name = false);
+
+/// A slot as text that is safe to print: its keyword, CMDEND, CMDSEP or the start of a plain text.
+std::string slot_text(Slot slot);
+
+}  // namespace qv

@@ -1,0 +1,32 @@
+// The library's life cycle and the entry guard of the exported commands.
+#pragma once
+
+#include "quivex/core.h"
+
+namespace qv {
+
+extern bool qv_lib_initialised;
+extern bool qv_lib_initialising;
+/// Set while a render is torn down: nothing does its normal finishing work then.
+extern bool qv_abort_in_progress;
+extern QvRenderState qv_render_state;
+
+/// The guard of most exported commands: the library runs, no object definition is open, and the
+/// last error is cleared. Exported commands only: library code calls what stands behind them.
+void api_entry_check(const char *caller);
+
+/// The guard of the commands that may run inside an object definition.
+void api_definition_entry_check(const char *caller);
+
+void check_lib_initialized(const char *caller);
+
+/// Polls the host's interrupt callback with progress values; true when it answers to abort.
+bool check_user_interrupt(int32_t a, int32_t b);
+
+/// Tells the host's interrupt callback that work begins (1) or has ended (2).
+void notify_user_interrupt(int32_t reason, int32_t a, int32_t b);
+
+/// The confirmation callback, null when the host has removed it.
+QvUserConfirmHandler user_confirmation_handler();
+
+}  // namespace qv

@@ -1,0 +1,147 @@
+// Vectors, polygons and matrices. Points are row vectors: p' = p M.
+#pragma once
+
+#include <cmath>
+#include <span>
+
+#include "core/vocabulary.h"
+#include "quivex/core.h"
+
+namespace qv {
+
+// --- vectors ---------------------------------------------------------------------------------------
+
+inline QdVector operator+(const QdVector &a, const QdVector &b) {
+  return {a.x + b.x, a.y + b.y, a.z + b.z};
+}
+inline QdVector operator-(const QdVector &a, const QdVector &b) {
+  return {a.x - b.x, a.y - b.y, a.z - b.z};
+}
+inline QdVector operator-(const QdVector &v) { return {-v.x, -v.y, -v.z}; }
+inline QdVector operator*(const QdVector &v, float s) { return {v.x * s, v.y * s, v.z * s}; }
+inline float dot(const QdVector &a, const QdVector &b) {
+  return a.x * b.x + a.y * b.y + a.z * b.z;
+}
+inline QdVector cross(const QdVector &a, const QdVector &b) {
+  return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
+}
+inline QdVector xyz(const QvPoint &p) { return {p.x, p.y, p.z}; }
+inline QvPoint vector_to_point(const QdVector &v) { return {v.x, v.y, v.z, 1.0f}; }
+
+inline float &component(QdVector &v, int axis) { return axis == 0 ? v.x : axis == 1 ? v.y : v.z; }
+inline float component(const QdVector &v, int axis) {
+  return axis == 0 ? v.x : axis == 1 ? v.y : v.z;
+}
+
+inline bool is_finite(const QdVector &v) {
+  return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z);
+}
+
+/// Normalises in place and answers the length, negative for a vector without a direction, which
+/// becomes (0, 1, 0).
+float vector_normalize_length(QdVector &v);
+
+/// The unit vector from b towards a; (1, 0, 0) and a negative result when they coincide.
+float vector_direction_distance(const QdVector &a, const QdVector &b, QdVector &out);
+
+/// Components within 0.01 of zero become zero.
+void vector_snap_zero(QdVector &v);
+
+// --- polygons --------------------------------------------------------------------------------------
+
+/// The unit normal by Newell's method; false and (0, 0, 1) for a polygon without area.
+bool polygon_normal_newell(std::span<const QvPoint> points, QdVector &out);
+float polygon_area_points(std::span<const QvPoint> points);
+
+/// 1 or -1 for a convex polygon, by the sense of its turns in projection, else 0. Without a normal
+/// the polygon's own is used.
+int polygon_convexity(std::span<const QvPoint> points, const QdVector *normal = nullptr);
+
+/// x to the power n for x at least 0; results below 1e-10 are 0.
+float float_power_int(float x, int n);
+
+/// The hit of a ray with a planar polygon, no farther than `distance`, which then becomes the hit's.
+bool QV_ComputePolygonIntersection(std::span<const QdVector> points, const QdVector &normal,
+                                   const QdVector &origin, const QdVector &direction,
+                                   float &distance, QdVector &hit);
+bool ray_box_intersection(const QdVector &minimum, const QdVector &maximum, const QdVector &origin,
+                          const QdVector &direction, QdVector &hit, float &distance);
+
+// --- matrices --------------------------------------------------------------------------------------
+
+inline constexpr QdMatrix kIdentity = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
+
+/// a first, then b.
+QdMatrix matrix_multiply(const QdMatrix &a, const QdMatrix &b);
+QdMatrix matrix_transpose(const QdMatrix &m);
+
+/// The adjoint of the linear part; answers its determinant.
+float matrix_adjoint_det(const QdMatrix &m, QdMatrix &adjoint);
+
+/// The affine inverse; false for a singular matrix, whose adjoint is left in `inverse`.
+bool matrix_invert(const QdMatrix &m, QdMatrix &inverse);
+
+/// A right-handed rotation about a unit axis through the origin, in radians.
+QdMatrix make_axis_rotation_matrix(const QdVector &axis, double angle);
+
+void matrix_print(const QdMatrix &m);
+
+// Each builder multiplies its operation into the target: after it, or with `premultiply` before it.
+// Angles are in degrees.
+void make_translate_matrix(QdMatrix &target, const QdVector &offset, bool premultiply);
+void make_scale_matrix(QdMatrix &target, const QdVector &factors, bool premultiply);
+void make_rotate_matrix(QdMatrix &target, Code axis, float angle, bool premultiply);
+/// False after a report when the two points of the axis coincide; the target is then unchanged.
+bool make_rotate3d_matrix(QdMatrix &target, float angle, const QdVector &point1,
+                          const QdVector &point2, bool premultiply);
+bool shear_matrix(QdMatrix &target, const QdVector &reference, const QdVector &direction,
+                  float angle, bool premultiply);
+inline void matrix_postmultiply(QdMatrix &target, const QdMatrix &m) {
+  target = matrix_multiply(target, m);
+}
+/// The rotation about a line, false when the points coincide.
+bool make_line_rotation_matrix(float angle, const QdVector &point1, const QdVector &point2,
+                               QdMatrix &out);
+
+// --- points through matrices -----------------------------------------------------------------------
+
+/// In place; w weighs the translation and is not changed.
+void transform_points(std::span<QvPoint> points, const QdMatrix &m);
+
+/// A w of 0 is a direction; the result's w is 1.
+QvPoint transform_point(const QvPoint &p, const QdMatrix &m);
+
+/// A point with w = 1.
+inline QdVector transform_position(const QdVector &p, const QdMatrix &m) {
+  return {p.x * m.m[0][0] + p.y * m.m[1][0] + p.z * m.m[2][0] + m.m[3][0],
+          p.x * m.m[0][1] + p.y * m.m[1][1] + p.z * m.m[2][1] + m.m[3][1],
+          p.x * m.m[0][2] + p.y * m.m[1][2] + p.z * m.m[2][2] + m.m[3][2]};
+}
+
+/// A direction through the transposed linear part: with an inverse matrix this carries a normal.
+inline QdVector transform_vector(const QdVector &v, const QdMatrix &m) {
+  return {v.x * m.m[0][0] + v.y * m.m[0][1] + v.z * m.m[0][2],
+          v.x * m.m[1][0] + v.y * m.m[1][1] + v.z * m.m[1][2],
+          v.x * m.m[2][0] + v.y * m.m[2][1] + v.z * m.m[2][2]};
+}
+
+/// What a texture's matrix does, so that lookups can skip work.
+enum class MatrixClass : uint8_t {
+  identity, translation, scale, scale_translation, linear, general
+};
+MatrixClass update_matrix_classification(Code operation, MatrixClass old);
+QvPoint transform_point_by_kind(const QvPoint &p, const QdMatrix &m, MatrixClass kind);
+
+// --- random numbers --------------------------------------------------------------------------------
+
+/// The next number in 0..1 of the current scene's repeatable sequence.
+float random_wichmann_hill();
+
+// --- printing --------------------------------------------------------------------------------------
+
+/// "(1.00 2.50 -3.00)", with the flag followed by a full stop and a new line.
+void print_vector(const QdVector &v, bool end);
+/// "(1 2.5 -3 1)"
+void print_vector4(const QvPoint &v, bool end);
+
+}  // namespace qv

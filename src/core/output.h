@@ -1,0 +1,10 @@
+// Text output of listings and messages: to standard output, or to the host's script callback.
+#pragma once
+
+namespace qv {
+
+__attribute__((format(printf, 1, 2))) void QV_Printf(const char *format, ...);
+
+inline const char *on_off(bool flag) { return flag ? "on" : "off"; }
+
+}  // namespace qv

@@ -1,0 +1,52 @@
+// What the core keeps per scene. The scene record derives from it.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "quivex/core.h"
+
+namespace qv {
+
+class ColourNames;
+
+struct MemoryStats {
+  int64_t peak = 0;
+  int64_t current = 0;
+  int64_t total = 0;
+};
+
+/// What a report needs to know of a running script. The script interpreter keeps it up to date.
+struct ScriptPosition {
+  int open_files = 0;
+  std::string file_name;  ///< of the innermost open script file
+  int32_t line = 0;
+  bool parsing = false;  ///< a command is being parsed
+  int16_t error_count = 0;
+  int16_t max_errors = 100;
+};
+
+struct RandomSeeds {
+  uint16_t s1 = 1, s2 = 10000, s3 = 3000;
+};
+
+struct SceneState {
+  SceneState();
+  ~SceneState();
+
+  QvLastError last_error = {nullptr, 0};
+  bool debug_messages = false;
+  bool verbose_parsing = false;
+  bool quiet = false;
+  bool defining_object = false;  ///< most commands refuse to run while it is set
+  MemoryStats memory;
+  ScriptPosition script;
+  RandomSeeds random_seeds;
+  std::unique_ptr<ColourNames> colour_names;  ///< loaded when first needed
+};
+
+/// The current scene's state; null before the first Qv_Initialize.
+SceneState *current_scene_state();
+
+}  // namespace qv

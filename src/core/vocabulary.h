@@ -1,0 +1,29 @@
+// Symbol numbers of the command language. Records keep them as the codes of enumerated settings
+// and kinds: a render method, a shading mode, a primitive kind.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+namespace qv {
+
+using Code = uint16_t;
+
+namespace tok {
+enum : Code {
+#define QV_SYMBOL(name, number) name = number,
+#include "core/vocabulary.def"
+#undef QV_SYMBOL
+};
+}  // namespace tok
+
+/// The word of a code as listings print it ("zbuffer"); empty for a code without a word.
+std::string_view token_to_word(Code code);
+
+/// The code of a word of the command language, 0 when it has none.
+Code word_to_token(std::string_view word);
+
+/// Prints the word of a code with its first letter in upper case.
+void print_token_word(Code code);
+
+}  // namespace qv

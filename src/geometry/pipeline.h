@@ -1,0 +1,65 @@
+// The display pipeline as primitives see it. A primitive's renderer fills the shared arrays with one
+// polygon after the other and hands each to render_polygon:
+//
+//   PipeArrays &arrays = pipe_reserve(4);
+//   arrays.vertices[0] = ...;
+//   QvPipePoly poly = init_pipe_poly(4);
+//   render_polygon(poly);
+#pragma once
+
+#include "core/memory.h"
+#include "quivex/geometry.h"
+#include "scene/hierarchy.h"
+
+namespace qv {
+
+/// One element per vertex. They only grow, and growing loses their contents.
+struct PipeArrays {
+  vec<QvPoint> vertices;
+  vec<QvPoint> normals;
+  vec<QvRgba> colours;
+  vec<QdVector> texcoords;
+  vec<QvPoint> tangents_u, tangents_v;
+  vec<QvPoint> ndc;  ///< after projection: x and y across the image, and the depth, 0 to 1
+};
+
+/// What the pass and the current surface want from a primitive.
+struct PipeWants {
+  bool vertex_attributes = false;  ///< normals and colours
+  bool uv = false;
+  bool tangents = false;
+  QvRgba colour = {1, 1, 1, 1};  ///< of the surface in force
+};
+
+extern PipeArrays g_pipe;
+extern PipeWants g_pipe_wants;
+
+/// Makes room for a polygon of that many vertices in all arrays.
+PipeArrays &pipe_reserve(int vertices);
+
+/// A closed polygon of the arrays' first vertices, with no normals, colours or texture yet.
+QvPipePoly init_pipe_poly(int vertices);
+
+/// Sends a polygon on its way. False when it was dropped: culled, clipped away or seen edge-on.
+bool render_polygon(QvPipePoly &poly);
+
+/// Makes a surface current for the polygons that follow.
+void setup_surface_for_render(Surface_Type &surface);
+
+/// The surface that the current instance supplies, for polygons that inherit it.
+Surface_Type *inherited_surface();
+
+/// The name of the instance being rendered, for reports.
+const char *current_instance_name();
+
+/// A primitive's polygons go to a callback instead of being drawn.
+void Send_Primitive_PolyData_To_Host(QvPrimitiveEntry &primitive, QvPolygonCallback callback,
+                                     const intptr_t (&user)[4], bool texture_coordinates,
+                                     bool tangents);
+/// True while they do. At most one delivery runs, and none inside a render.
+bool Start_SendPolyDataDirectlyToHost(QvPolygonCallback callback, const intptr_t (&user)[4],
+                                      bool texture_coordinates, bool tangents);
+void End_SendPolyDataDirectlyToHost();
+QvSendPolyRecord *active_delivery();
+
+}  // namespace qv

@@ -1,0 +1,48 @@
+// The output-device layer: takes finished rows and pixels from the renderers to the output drivers.
+#pragma once
+
+#include "quivex/image.h"
+#include "scene/services.h"
+
+namespace qv {
+
+/// What compute_output_resolution settles beside the sizes in the render state.
+struct OutputFit {
+  float pixel_aspect = 1;
+  float x_scale = 1, y_scale = 1;  ///< the camera's window grows by them to fill the image
+};
+extern OutputFit g_output_fit;
+
+/// Decides the size of the image from the active camera, the scene's resolution, the driver's wish
+/// (or null) and the fallbacks, in this order.
+void compute_output_resolution(const QvOutputDriver *driver, int x, int y, float pixel_aspect);
+
+/// Opens every enabled output driver, or the file of the display mode. False after a report; then
+/// nothing is left open.
+bool open_output_device();
+
+/// Ends an image.
+void flush_output_device();
+
+/// One finished row, premultiplied by alpha, over the background; null shows the background only.
+/// Rows count from 0 at the bottom. `frame_row` differs from `row` only in field rendering.
+void DrawScanLine(int row, int frame_row, const QvRgba *line);
+
+/// Draws a run of pixels in the current colour. `rows_given`: drivers that take whole rows have it.
+void set_pixel(int x, int y, int count, bool rows_given);
+void QV_Set_Device_Color(const QvRgba &colour, bool foreground);
+void clear_window();
+
+/// True when output goes to drivers and every opened one can set single pixels.
+bool all_drivers_set_pixels();
+
+/// The background's colour at a place of the image, x and y from 0 to 1.
+QvRgba background_colour(float x, float y);
+
+/// The size of the image that Qv_Image_Save is writing.
+struct ImageSaveSize {
+  int width = 0, height = 0;
+};
+extern ImageSaveSize g_image_save_size;
+
+}  // namespace qv

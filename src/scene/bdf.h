@@ -1,0 +1,217 @@
+// The binary scene file: packets of a 16-bit opcode and a 32-bit length, and blocks of packets.
+//
+// A block is written as
+//
+//   BdfWriter::Block block(file, 0x420);
+//   file.floats(0x8ad, width);
+//   file.bounding_box(bounding_box);
+//
+// and read as
+//
+//   return file.read_block("QV_Read_BDF_Rectangle()", 0x420, [&](uint16_t opcode) {
+//     switch (opcode) {
+//       case 0x8ad: width = file.read_float(); return true;
+//     }
+//     return false;  // not ours: skipped
+//   });
+//
+// A packet can be read only as far as it reaches: what a damaged file lacks reads as zero, and the
+// block fails.
+#pragma once
+
+#include <cstdio>
+#include <span>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <vector>
+
+#include "core/maths.h"
+#include "scene/bounding_box.h"
+
+namespace qv {
+
+class BdfWriter {
+ public:
+  explicit BdfWriter(FILE *file) : file_(file) {}
+
+  /// Opens a block; its end follows when the object goes.
+  class Block {
+   public:
+    Block(BdfWriter &file, uint16_t opcode) : file_(file), opcode_(opcode) {
+      file.header(opcode, -1);
+    }
+    ~Block() { file_.header(opcode_ + 1, -1); }
+    Block(const Block &) = delete;
+
+   private:
+    BdfWriter &file_;
+    uint16_t opcode_;
+  };
+
+  // Data packets.
+  template <class... T>
+  void shorts(uint16_t opcode, T... values) {
+    const int16_t list[] = {static_cast<int16_t>(values)...};
+    short_array(opcode, list);
+  }
+  template <class... T>
+  void longs(uint16_t opcode, T... values) {
+    const int32_t list[] = {static_cast<int32_t>(values)...};
+    long_array(opcode, list);
+  }
+  template <class... T>
+  void floats(uint16_t opcode, T... values) {
+    const float list[] = {static_cast<float>(values)...};
+    float_array(opcode, list);
+  }
+  void short_array(uint16_t opcode, std::span<const int16_t> values);
+  void long_array(uint16_t opcode, std::span<const int32_t> values);
+  void float_array(uint16_t opcode, std::span<const float> values);
+  void double_array(uint16_t opcode, std::span<const double> values);
+  void vertices(uint16_t opcode, std::span<const QdVector> vertices);
+  void vertex(uint16_t opcode, const QdVector &v) { vertices(opcode, {&v, 1}); }
+  void vector4(uint16_t opcode, const QvRgba &c) { floats(opcode, c.r, c.g, c.b, c.a); }
+  void string(uint16_t opcode, std::string_view text);
+  void raw(uint16_t opcode, std::span<const std::byte> bytes);
+  void matrix(uint16_t opcode, const QdMatrix &m);
+  void bounding_box(const std::optional<QvBoundingBox> &box);  ///< nothing for an absent box
+
+  // Bodies of packets whose header the caller writes.
+  void header(uint16_t opcode, int32_t length);
+  void put_short(int16_t value) { put(&value, sizeof value); }
+  void put_long(int32_t value) { put(&value, sizeof value); }
+  void put_bytes(std::span<const std::byte> bytes) { put(bytes.data(), bytes.size()); }
+
+  // Run-length compressed arrays as complete packets.
+  void compressed_shorts(uint16_t opcode, std::span<const uint16_t> values);
+  void compressed_vertices(uint16_t opcode, std::span<const QdVector> vertices);
+
+  /// False once a write has failed.
+  bool ok() const { return ok_; }
+
+ private:
+  void put(const void *data, size_t size);
+
+  FILE *file_;
+  bool ok_ = true;
+};
+
+class BdfReader {
+ public:
+  /// Reads from memory, which must outlive the reader. `path` goes into reports.
+  BdfReader(std::span<const unsigned char> bytes, std::string path)
+      : bytes_(bytes), path_(std::move(path)), limit_(bytes.size()) {}
+
+  const std::string &path() const { return path_; }
+  int major_version = 1, minor_version = 9;
+  void set_swapped(bool swapped) { swapped_ = swapped; }
+
+  struct Header {
+    uint16_t opcode = 0;
+    int32_t length = 0;  ///< -1: a block
+  };
+  /// Reads the next header; false at the end of the file, or after a report when it is damaged.
+  bool read_header(Header &out);
+
+  /// Skips a packet, or a block with all that is nested in it.
+  bool skip(const Header &header);
+
+  /// Reads the packets of a block, whose start header has been read, up to its end. The handler
+  /// reads a packet's values, or a nested block, and answers true; for false the packet is skipped.
+  /// Fails after a report when a packet holds more or less than was read, or when the handler has
+  /// called fail().
+  template <class Handler>
+  bool read_block(const char *caller, uint16_t start_opcode, Handler &&handler) {
+    Header header;
+    while (!failed_ && read_header(header)) {
+      if (header.opcode == start_opcode + 1 && header.length == -1) return true;
+      begin_packet(header);
+      const bool known = handler(header.opcode);
+      if (!end_packet(caller, header, known)) return false;
+    }
+    failed_ = true;
+    return false;
+  }
+  /// Refuses the file: the reason has been reported.
+  void fail() { failed_ = true; }
+  bool failed() const { return failed_; }
+
+  // Values of the current packet.
+  int16_t read_short() { return read_value<int16_t>(); }
+  int32_t read_long() { return read_value<int32_t>(); }
+  float read_float() { return read_value<float>(); }
+  double read_double() { return read_value<double>(); }
+  bool read_flag() { return read_short() != 0; }
+  QdVector read_vertex();  ///< with the precision word in front
+  /// `count` vertices behind one precision word, as many as the packet holds at the most.
+  std::vector<QdVector> read_vertices(size_t count);
+  QvRgba read_vector4();
+  std::string read_string();
+  std::vector<std::byte> read_raw();
+  QdMatrix read_matrix();
+  QvBoundingBox read_bounding_box();
+  /// Fail the read, after a report, unless the stored count is the one expected.
+  std::vector<uint16_t> read_compressed_shorts(size_t expected);
+  std::vector<QdVector> read_compressed_vertices(size_t expected);
+
+  /// What the current packet still holds.
+  size_t remaining() const { return limit_ - position_; }
+
+ private:
+  void begin_packet(const Header &header);
+  bool end_packet(const char *caller, const Header &header, bool known);
+  void take(void *out, size_t size);
+  template <class T>
+  T read_value() {
+    T value{};
+    take(&value, sizeof value);
+    return value;
+  }
+
+  std::span<const unsigned char> bytes_;
+  std::string path_;
+  size_t position_ = 0;
+  size_t limit_;          ///< end of the current packet, or of the file inside a block
+  size_t packet_start_ = 0;
+  bool short_packet_ = false;  ///< a read wanted more than the packet holds
+  bool swapped_ = false;
+  bool failed_ = false;
+};
+
+// --- codes that files keep for tokens --------------------------------------------------------------
+
+uint16_t Convert_FilterType_To_BDF_Token(Code filter);
+Code Convert_FilterType_From_BDF_Token(uint16_t code);
+uint16_t Convert_ImageFileType_To_BDF_Token(Code type);
+Code Convert_ImageFileType_From_BDF_Token(uint16_t code);
+uint16_t Convert_CullingType_To_BDF_Token(Code culling);
+Code Convert_CullingType_From_BDF_Token(uint16_t code);
+
+// --- names that clash and references that wait -----------------------------------------------------
+
+/// A free name made from one that is taken ("box#2"); later references to it are translated.
+std::string QV_BDF_MakeNameUnique(Code kind, std::string_view name);
+void QV_BDF_TranslateNameAlloc(Code kind, std::string_view name, std::string_view unique_name);
+std::string QV_BDF_TranslateName(Code kind, std::string_view name);
+std::string QV_BDF_UntranslateName(Code kind, std::string_view unique_name);
+/// Forgets the translations and the numbering of names.
+void QV_BDF_Free_Translations();
+
+enum class Resolve : uint16_t {
+  instance_below_object = 0, instance_below_instance = 1, camera_on_instance = 2,
+  camera_mirror_on_instance = 3, camera_mirror_on_object = 4, light_on_instance = 5,
+  shadowmap_camera = 6, reflectmap_disabled = 7, cubemap_disabled = 8
+};
+/// Queues a reference to an entity that may come later in the file.
+void QV_BDF_AddResolveInfo(Resolve kind, std::string_view referring, std::string_view first,
+                           std::string_view second = {});
+
+// --- the blocks of a file --------------------------------------------------------------------------
+
+struct BdfSelection {
+  std::string pattern;  ///< of names; empty: all
+  bool ignore_save_flags = false;
+};
+
+}  // namespace qv

@@ -1,0 +1,59 @@
+// Per-instance exceptions from lighting, and the settings of an instance's automatic maps.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "core/maths.h"
+
+namespace qv {
+
+struct QvInstance;
+struct QvLight;
+
+/// A light that is partly or wholly off for one instance.
+struct QvDisabledLight {
+  QvLight *light;
+  bool illumination = true, diffuse = true, specular = true;
+};
+
+/// How one automatic environment or reflection map is rendered.
+struct QvAutoMapSettings {
+  int16_t frame_count = 1;
+  int16_t image_resolution = 64;
+  bool antialias_override = false;
+  bool antialias = false;
+  int16_t oversample_x = 1, oversample_y = 4;
+  Code culling_override = tok::OFF;
+  bool shadows_override = false;
+  bool shadows = true;
+  bool texture_override = false;
+  bool texture = true;
+};
+
+struct QvAutoCubEnvMapAttributes {
+  bool use_global_values = true;
+  QvAutoMapSettings settings;
+  QdVector origin_offset = {0, 0, 0};
+  std::vector<QvInstance *> disabled_instances;  ///< left out of the map, newest first
+};
+
+struct QvAutoReflectMapAttributes {
+  bool use_global_values = true;
+  QvAutoMapSettings settings = {.image_resolution = 512};
+  std::vector<QvInstance *> disabled_instances;
+};
+
+/// Leaves an instance out of a map (disable) or takes it in again.
+void change_disabled_instance(std::vector<QvInstance *> &list, std::string_view name, bool enable);
+
+/// Switches one component (tok::DIFFUSE_COMP, SPECULAR_COMP or ILLUMINATION) of a light for an
+/// instance.
+void change_disabled_light(QvInstance &instance, std::string_view light_name, Code component,
+                           bool on);
+
+/// Takes an entity that goes away out of all lists.
+void delete_disabled_instance(const QvInstance &instance);
+void delete_disabled_light(const QvLight &light);
+
+}  // namespace qv

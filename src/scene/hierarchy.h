@@ -1,0 +1,132 @@
+// Master objects, instances and groups, and the tree that instances form below "world".
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "core/maths.h"
+#include "scene/bounding_box.h"
+#include "scene/exceptions.h"
+#include "scene/node.h"
+#include "scene/primitive.h"
+#include "scene/surface.h"
+#include "scene/texture.h"
+
+namespace qv {
+
+struct Camera_Type;
+struct OutputDriver;
+struct QvInstance;
+struct QvLight;
+struct QvObject;
+
+/// A node that can have children: an empty instance, or a master object without primitives.
+struct HierarchyNode : Comm_Type {
+  HierarchyNode(Code kind, std::string name) : Comm_Type(kind, std::move(name)) {}
+
+  bool is_object() const { return kind == tok::OBJECT; }
+
+  QdMatrix matrix = kIdentity;
+  /// Instances of objects with primitives first, by name, then the others as they were attached.
+  /// Change it through attach_child and detach_child only.
+  std::vector<QvInstance *> children;
+  SurfaceRef surface;
+  std::unique_ptr<QvTxtrProjection> projection;  ///< explicit texture projection
+  bool opened = true;
+  QdAxes axes;
+};
+
+/// A master object: a list of primitives.
+struct QvObject : HierarchyNode {
+  explicit QvObject(std::string name);
+
+  std::vector<std::unique_ptr<QvPrimitiveEntry>> primitives;  ///< in definition order
+  int32_t instance_count = 0;
+  std::optional<QvBoundingBox> bounding_box;
+};
+
+struct QvInstance : HierarchyNode {
+  /// An instance of a master object, or without one an empty instance.
+  QvInstance(std::string name, QvObject *master);
+
+  QvObject *master;
+  HierarchyNode *parent = nullptr;  ///< null while it is attached to none
+  bool selected = false;            ///< picked
+
+  Code culling_override = tok::DISABLED;
+  bool casts_shadows = true;
+  bool shadowed = true;  ///< receives shadows
+  bool hidden = false;
+  bool inherit_hidden = false;
+  std::vector<QvDisabledLight> disabled_lights;  ///< newest first
+  QvAutoCubEnvMapAttributes auto_cube_map;
+  QvAutoReflectMapAttributes auto_reflect_map;
+};
+
+/// A named collection of objects, instances and lights; an entity is in one group at most.
+struct QvGroup : Comm_Type {
+  explicit QvGroup(std::string name) : Comm_Type(tok::GROUP, std::move(name)) {}
+  std::vector<Comm_Type *> members;
+};
+
+// --- finding: null after a report -------------------------------------------------------------------
+
+QvObject *find_object(std::string_view name);
+QvInstance *find_instance(std::string_view name);
+QvGroup *find_group(std::string_view name);
+QvLight *find_light(std::string_view name);
+Camera_Type *find_camera(std::string_view name);
+QvTextureParams *find_texture(std::string_view name);
+OutputDriver *find_outputdriver(std::string_view name);
+
+// --- creating: null after a report when the name is taken -----------------------------------------
+
+/// A new master object, which becomes the one being defined.
+QvObject *add_object(std::string_view name);
+QvObject *create_null_object(std::string_view name);
+QvInstance *add_instance(std::string_view object_name, std::string_view name);
+QvInstance *create_null_instance(std::string_view name);
+
+/// Appends a primitive to the object being defined and makes it the current one.
+QvPrimitiveEntry &add_primitive_entry(std::unique_ptr<QvPrimitiveEntry> primitive);
+
+template <class T, class... Args>
+T &add_primitive(Args &&...args) {
+  return static_cast<T &>(add_primitive_entry(std::make_unique<T>(std::forward<Args>(args)...)));
+}
+
+/// Makes a surface current for the primitives that follow in the object being defined.
+void set_object_surface(Surface_Type &surface);
+
+// --- groups ---------------------------------------------------------------------------------------
+
+void append_to_group(Code kind, std::string_view group_name, std::string_view entity_name);
+QvGroup *group_of(const Comm_Type &entity);
+
+// --- the tree -------------------------------------------------------------------------------------
+
+bool attach_child(Code parent_kind, std::string_view parent_name, std::string_view child_name);
+bool detach_child(std::string_view child_name);
+/// Moves an instance so that its place in the world and its appearance stay.
+bool ReAttachInstance(std::string_view child_name, std::string_view parent_name, Code parent_kind);
+
+/// Links a surface to an object or an instance; an empty name unlinks.
+void change_instobj_surf_ptr(Code kind, std::string_view name, std::string_view surface_name);
+
+void QV_Copy_Instance(std::string_view source, std::string_view copy);
+void QV_Copy_Instance_Children(std::string_view source, std::string_view destination);
+
+bool do_rename(Code kind, std::string_view old_name, std::string_view new_name);
+
+// --- removing -------------------------------------------------------------------------------------
+
+void do_remove(Code kind, std::string_view name);
+void delete_object(QvObject &object);
+void delete_instance(QvInstance &instance);
+/// Takes an entity out of its group; an empty group goes with its last member.
+void remove_from_group(Comm_Type &entity);
+/// Drops the current primitive of the object being defined; `name` goes into the report.
+void remove_primitive(std::string_view name);
+
+}  // namespace qv

@@ -1,0 +1,105 @@
+// Named entities and the lists that hold them.
+#pragma once
+
+#include <list>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <utility>
+
+#include "core/vocabulary.h"
+
+namespace qv {
+
+/// What every named entity of a scene has. Hosts see it only as an opaque pointer.
+struct Comm_Type {
+  Comm_Type(Code kind, std::string name) : kind(kind), name(std::move(name)) {}
+  Comm_Type(const Comm_Type &) = delete;
+  Comm_Type &operator=(const Comm_Type &) = delete;
+
+  const Code kind;   ///< tok::OBJECT, INSTANCE, GROUP, LIGHT, CAMERA, TEXTURE, SURFACE ...
+  std::string name;  ///< change it through NamedList::rename only
+};
+
+/// The entities of one kind in the order of their creation. Addresses are stable, names are unique,
+/// and finding, adding and removing take constant time.
+template <class T>
+class NamedList {
+ public:
+  using List = std::list<T>;
+  using iterator = typename List::iterator;
+  using const_iterator = typename List::const_iterator;
+
+  iterator begin() { return items_.begin(); }
+  iterator end() { return items_.end(); }
+  const_iterator begin() const { return items_.begin(); }
+  const_iterator end() const { return items_.end(); }
+  bool empty() const { return items_.empty(); }
+  size_t size() const { return items_.size(); }
+  T &front() { return items_.front(); }
+  T &back() { return items_.back(); }
+
+  /// The entity of exactly that name, or null. Reports nothing.
+  T *find(std::string_view name) const {
+    const auto found = by_name_.find(name);
+    return found == by_name_.end() ? nullptr : &*found->second;
+  }
+
+  /// Appends an entity built from the arguments; its name must be free.
+  template <class... Args>
+  T &add(Args &&...args) {
+    const iterator item = items_.emplace(items_.end(), std::forward<Args>(args)...);
+    by_name_.emplace(item->name, item);
+    return *item;
+  }
+
+  void remove(T &entity) {
+    const auto found = by_name_.find(entity.name);
+    const iterator item = found->second;
+    by_name_.erase(found);
+    items_.erase(item);
+  }
+
+  /// The new name must be free.
+  void rename(T &entity, std::string name) {
+    const auto found = by_name_.find(entity.name);
+    const iterator item = found->second;
+    by_name_.erase(found);
+    entity.name = std::move(name);
+    by_name_.emplace(entity.name, item);
+  }
+
+ private:
+  List items_;
+  std::unordered_map<std::string_view, iterator> by_name_;  // keys lie in the entities
+};
+
+/// Holds one count in an entity's `users` while it points at it. The entity does not go away with
+/// its last user: a list owns it.
+template <class T>
+class CountedRef {
+ public:
+  CountedRef() = default;
+  CountedRef(T *target) : target_(target) { count(1); }
+  CountedRef(const CountedRef &other) : CountedRef(other.target_) {}
+  CountedRef(CountedRef &&other) noexcept : target_(std::exchange(other.target_, nullptr)) {}
+  CountedRef &operator=(CountedRef other) noexcept {
+    std::swap(target_, other.target_);
+    return *this;
+  }
+  ~CountedRef() { count(-1); }
+
+  T *get() const { return target_; }
+  T *operator->() const { return target_; }
+  T &operator*() const { return *target_; }
+  explicit operator bool() const { return target_ != nullptr; }
+  bool operator==(const T *other) const { return target_ == other; }
+
+ private:
+  void count(int change) {
+    if (target_) target_->users += change;
+  }
+  T *target_ = nullptr;
+};
+
+}  // namespace qv

@@ -1,0 +1,41 @@
+// One primitive of a master object. Each kind derives its record from QvPrimitiveEntry.
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "scene/bounding_box.h"
+#include "scene/surface.h"
+
+namespace qv {
+
+class BdfWriter;
+
+struct QvPrimitiveEntry {
+  explicit QvPrimitiveEntry(Code kind) : kind(kind) {}
+  virtual ~QvPrimitiveEntry() = default;
+  QvPrimitiveEntry(const QvPrimitiveEntry &) = delete;
+  QvPrimitiveEntry &operator=(const QvPrimitiveEntry &) = delete;
+
+  /// Hands the primitive's polygons to the display pipeline.
+  virtual void render() {}
+  /// Prints the primitive for the listing of its object.
+  virtual void list() const {}
+  /// Writes the primitive's block of the binary scene file.
+  virtual void write(BdfWriter &) const {}
+
+  const Code kind;  ///< tok::SPHERE, BOX, INDEXEDPOLYGONS ...
+  std::optional<QvBoundingBox> bounding_box;
+};
+
+/// A surface switch: the primitives after it use its surface.
+struct SurfaceSwitch : QvPrimitiveEntry {
+  explicit SurfaceSwitch(Surface_Type *surface)
+      : QvPrimitiveEntry(tok::SURFACE), surface(surface) {}
+  void write(BdfWriter &) const override;
+  void list() const override;
+
+  SurfaceRef surface;
+};
+
+}  // namespace qv

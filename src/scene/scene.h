@@ -1,0 +1,66 @@
+// A scene owns everything that the host builds. The library works on the current one.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "core/services.h"
+#include "scene/hierarchy.h"
+#include "scene/options.h"
+#include "scene/output_driver.h"
+
+namespace qv {
+
+class UserData;
+
+struct QvScene : SceneState {
+  QvScene();
+  ~QvScene();
+
+  /// Change bits, which a script command hands to its host.
+  enum : uint32_t {
+    kScriptOpened = 0x1000, kHierarchyChanged = 0x2000, kTransformChanged = 0x4000,
+    kInstanceChanged = 0x8000
+  };
+
+  const int32_t id;  ///< the handle that the host knows
+  SceneOptions opt;
+  uint32_t change_bits = 0;
+
+  // Owners stand behind what they use, so that they go first.
+  NamedList<ColourMap> colour_maps;
+  NamedList<QvTextureParams> textures;
+  NamedList<Surface_Type> surfaces;  ///< the first is "default"
+  NamedList<QvObject> objects;
+  NamedList<QvInstance> instances;  ///< the first is "world"
+  NamedList<QvGroup> groups;
+  NamedList<QvLight> lights;
+  NamedList<Camera_Type> cameras;
+  NamedList<OutputDriver> output_drivers;
+
+  QvInstance *world = nullptr;
+  Camera_Type *active_camera = nullptr;
+
+  // The definition of a master object that is under way.
+  QvObject *object_being_defined = nullptr;
+  QvPrimitiveEntry *current_primitive = nullptr;
+  bool defining_polygon = false;
+  int defined_primitives = 0;
+
+  std::unique_ptr<UserData> user_data;
+
+  bool image_save_active = false;
+  bool devices_open = false;
+};
+
+extern QvScene *qv_current_scene;
+
+/// Creates a scene with its default entities and makes it current.
+QvScene &Allocate_New_Scene();
+/// Deletes a scene; the newest one left becomes current, if there is one.
+void QV_Delete_Scene(int32_t id);
+/// Empties the current scene and creates its default entities anew. Options stay.
+void reset_scene();
+
+}  // namespace qv

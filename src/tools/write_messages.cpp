@@ -1,0 +1,31 @@
+// Writes the message files that an installed library reads.
+#include <cstdio>
+
+struct Message {
+  const char *label;
+  const char *text;
+};
+
+#define QV_MESSAGE(label, text) {label, text},
+static const Message kFirst[] = {
+#include "core/messages1.def"
+};
+static const Message kSecond[] = {
+#include "core/messages2.def"
+};
+
+template <size_t n>
+static bool write(const char *path, const Message (&messages)[n]) {
+  FILE *file = std::fopen(path, "w");
+  if (!file) return false;
+  std::fputs("# A label, blanks, and its text. %s, %d and %g take the arguments of the report.\n", file);
+  for (const Message &message : messages) std::fprintf(file, "%s %s\n", message.label, message.text);
+  return std::fclose(file) == 0;
+}
+
+int main(int argc, char **argv) {
+  if (argc != 3 || !write(argv[1], kFirst) || !write(argv[2], kSecond)) {
+    std::fputs("write_messages: cannot write the message files\n", stderr);
+    return 1;
+  }
+}

@@ -1,0 +1,42 @@
+#include "support.h"
+
+#include <cstdlib>
+#include <filesystem>
+
+namespace {
+
+std::vector<Reported> g_reports;
+
+void collect(const QvErrorReport *report) {
+  g_reports.push_back({report->severity, report->label ? report->label : "", report->message});
+  if (report->severity == 5) throw FatalReport{g_reports.back().label};
+}
+
+}  // namespace
+
+void install_test_handler() { Qv_Set_Error_Handler(collect); }
+
+LibraryTest::LibraryTest() {
+  std::string pattern = testing::TempDir() + "quivexXXXXXX";
+  folder_ = mkdtemp(pattern.data());
+  Qv_Initialize(QUIVEX_TEST_HOME, folder_.c_str());
+  install_test_handler();
+  g_reports.clear();
+}
+
+LibraryTest::~LibraryTest() {
+  Qv_Reset();
+  std::filesystem::remove_all(folder_);
+}
+
+std::vector<Reported> LibraryTest::take_reports() { return std::exchange(g_reports, {}); }
+
+std::string LibraryTest::reports() {
+  std::string labels;
+  for (const Reported &report : take_reports()) {
+    if (report.severity < 3) continue;
+    if (!labels.empty()) labels += ' ';
+    labels += report.label;
+  }
+  return labels;
+}
