@@ -40,3 +40,6 @@ std::string LibraryTest::reports() {
   }
   return labels;
 }
+
+/// Under the address sanitizer, too, memory that cannot be had is an answer and not the end.
+extern "C" QUIVEX_API const char *__asan_default_options() { return "allocator_may_return_null=1"; }

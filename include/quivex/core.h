@@ -14,9 +14,9 @@ struct QvOutputDriver;
 /* --- records that handlers receive ------------------------------------------------------------ */
 
 typedef struct QvErrorReport {
-  QdInt severity; /* 1 message, 2 debug, 3 warning, 4 error, 5 fatal */
-  const char *label;
-  const char *message;
+  QdInt severity;      /* 1 message, 2 debug, 3 warning, 4 error, 5 fatal */
+  const char *label;   /* empty for what concerns the reports themselves */
+  const char *message; /* at most 511 characters, valid during the call only */
 } QvErrorReport;
 
 typedef struct QvLastError {
@@ -75,12 +75,16 @@ QUIVEX_API void Qv_Inquire_Copyright(const char **text);
 /* --- errors ----------------------------------------------------------------------------------- */
 
 /* After a fatal report (severity 5) the process ends when the handler returns. A host that must
- * survive leaves its handler: C++ by an exception, C by longjmp. */
+ * survive leaves its handler: C++ by an exception, C by longjmp, which may leak some memory.
+ * Before Qv_Initialize and after Qv_Reset every report is fatal to the built-in handlers. A null
+ * handler stands for Qv_Print_Err_Handler. */
 QUIVEX_API void Qv_Set_Error_Handler(QvErrorHandler handler);
 QUIVEX_API void Qv_Reset_Error_Handler(void);
 QUIVEX_API void Qv_Print_Err_Handler(const QvErrorReport *report);
 QUIVEX_API void Qv_Ignore_Err_Handler(const QvErrorReport *report);
 QUIVEX_API void Qv_Abort_Err_Handler(const QvErrorReport *report);
+/* The text of the label comes from the message files. Behind the label stand the arguments that its
+ * text asks for, as with printf; %n and * are not supported. */
 QUIVEX_API void Qv_Report_Error(QdInt severity, const char *label, ...);
 QUIVEX_API void Qv_Inquire_Last_Error(const QvLastError **pair);
 
@@ -93,6 +97,7 @@ QUIVEX_API void QV_Setup_User_Interrupt_Struct(QvUserInterruptInfo *info);
 QUIVEX_API void Qv_Set_User_Confirmation_Handler(QvUserConfirmHandler handler);
 QUIVEX_API QvUserConfirmHandler Qv_Inquire_User_Confirmation_Handler(void);
 QUIVEX_API void Qv_Reset_User_Confirmation_Handler(void);
+/* Waits for one key press, without echo; -1 when standard input is no console. */
 QUIVEX_API QdInt Qv_Get_Key(void);
 QUIVEX_API void Qv_Get_Local_DateTime(QvLocalDateTime *out);
 
@@ -105,11 +110,14 @@ QUIVEX_API void Qv_Free_Memory(void *block);
 QUIVEX_API void Qv_Set_Environment(const char *name, const char *value);
 QUIVEX_API void Qv_Inquire_Environment(const char *name, const char **value);
 
-/* A stdio stream (FILE *), to be closed with Qv_Fclose_File. `found_path` holds 300 characters. */
+/* Paths that the library stores need room for 300 characters; one that is longer comes back empty.
+ *
+ * Opens a stdio stream (FILE *), to be closed with Qv_Fclose_File. */
 QUIVEX_API void *Qv_Search_And_Open_File(const char *name, const char *mode, QdShort confirm,
                                          const char *path_variable, char *found_path);
 QUIVEX_API void Qv_Fclose_File(void *stream);
 QUIVEX_API void Qv_File_Exists(const char *name, QdInt *exists);
+/* -1 when there is no such file; at most 2147483647. */
 QUIVEX_API void Qv_Filesize(const char *name, const char *directory, QdInt *size);
 QUIVEX_API void Qv_Convert_Pathname(char *path);
 QUIVEX_API void Qv_Check_File_Extension(const char *name, char *out, const char *extension);

@@ -40,15 +40,24 @@ typedef struct QvSendPolyRecord {
 
 typedef void (*QvPolygonCallback)(QvSendPolyRecord *record);
 
+/* A master object is defined between Qv_Object_Define(name, CMDEND) and Qv_Object_End(CMDEND), and
+ * goes again when nothing was added to it. */
 QUIVEX_API void Qv_Object_Define(const char *name, ...);
 QUIVEX_API void Qv_Object_End(QdToken end, ...);
+/* Qv_Add_Instance(qk_instance, "name", qk_object, "master", CMDEND) */
 QUIVEX_API void Qv_Add_Instance(QdToken instance, ...);
+/* Qv_Add_Empty_Node(qk_instance or qk_object, "name", CMDEND) */
 QUIVEX_API void Qv_Add_Empty_Node(QdToken kind, ...);
 
+/* A polygon datum by datum, in Qv_Polygon_Data: qk_vertex, qk_normal, qk_texture and qk_tangents
+ * with pointers to their values, or qk_color with a colour model and one. Normals and colours apply
+ * to the vertices after them. */
 QUIVEX_API void Qv_Polygon_Begin(QdToken end, ...);
 QUIVEX_API void Qv_Polygon_Data(QdToken kind, ...);
 QUIVEX_API void Qv_Polygon_End(QdToken end, ...);
 
+/* A whole primitive from its kind and groups of keywords with pointers to their values:
+ * Qv_Primitive(qk_sphere, qk_radius, &radius, CMDSEP, qk_centervertex, &centre, CMDEND) */
 QUIVEX_API void Qv_Primitive(QdToken kind, ...);
 QUIVEX_API void Qv_Inquire_Primitive(const char *object, QdInt number, ...);
 

@@ -35,7 +35,7 @@ typedef struct QvWalkInfo {
   const char *surface;          /* in force at the node */
   const char *surface_provider; /* the node that supplies it */
   QdToken surface_provider_kind;
-  QdShort depth; /* of "world" 1 */
+  QdInt depth; /* of "world" 1 */
   uint8_t has_next_sibling, has_children, empty_master;
   QdMatrix world_matrix, local_matrix;
   QdInt (*callback)(struct QvWalkInfo *info, QdInt *result);

@@ -49,7 +49,7 @@ struct Transformation {
 class Args {
  public:
   /// Reads a variadic list in place. The list must outlive the object.
-  Args(const char *caller, va_list list) : caller_(caller), list_(list) {}
+  Args(const char *caller, va_list list) : caller_(caller), list_(list), variadic_(true) {}
   /// Reads a list that the library has built. What lies behind its end is CMDEND.
   Args(const char *caller, std::span<const Slot> slots) : caller_(caller), slots_(slots) {}
 
@@ -60,12 +60,21 @@ class Args {
   QdToken keyword() const { return keyword_; }
   /// Names the keyword that the reports of the next values mention.
   void set_keyword(QdToken keyword) { keyword_ = keyword; }
+  /// Names another function in the reports that follow.
+  void set_caller(const char *caller) { caller_ = caller; }
 
   // --- slots -------------------------------------------------------------------------------------
 
   /// The next slot. At the end of the list it stays on CMDEND.
   Slot next();
   Slot peek();
+  /// Puts a slot in front of the rest: the keyword that a command takes as its first argument.
+  void prepend(Slot slot) {
+    ahead_ = slot;
+    has_ahead_ = true;
+  }
+  /// The next slot as a plain number or an address that may be null: 0 and 1 mark nothing here.
+  intptr_t next_word();
 
   static bool is_marker(Slot slot) { return slot == CMDEND || slot == CMDSEP; }
   /// A marker or a keyword where a pointer is expected.
@@ -76,6 +85,9 @@ class Args {
   /// The keyword of the next group; null when the list has ended or holds no keyword there.
   QdToken next_group();
 
+  /// True once CMDEND has been read: next_group has not stopped at a word that is no keyword.
+  bool ended() const { return ended_; }
+
   /// Reports a keyword that the command does not take and skips its group. False: the list ended.
   bool skip_bad_token();
 
@@ -84,6 +96,8 @@ class Args {
 
   /// Reads the CMDEND that closes a list of fixed arguments (label ERR_CMDEND_EXPECTED2).
   bool expect_end();
+  /// Reads the CMDEND after the values of a list's only keyword (label ERR_CMDEND_EXPECTED).
+  bool end_list();
 
   // --- values ------------------------------------------------------------------------------------
 
@@ -107,6 +121,9 @@ class Args {
   bool parse_long(int32_t &out);
   bool parse_nonneg_long(int32_t &out);
   bool parse_posnz_long(int32_t &out);
+  /// For settings of 16 bits: a value beyond them is refused like one that is too small.
+  bool parse_nonneg_short(int16_t &out);
+  bool parse_posnz_short(int16_t &out);
   bool parse_long_array(int n, bool nonneg, const int32_t *&out);
 
   bool parse_vector(QdVector &out);
@@ -116,6 +133,8 @@ class Args {
   bool parse_axis(Code &out);
   /// A keyword among those allowed.
   bool parse_token_list(QdToken &out, std::initializer_list<QdToken> allowed);
+  /// A keyword of the table, as its code.
+  bool parse_code(std::span<const TokenCode> table, Code &out);
   /// Reads a keyword and reports when it is another than the expected one.
   bool expect_token(QdToken expected);
 
@@ -142,12 +161,17 @@ class Args {
   bool inquire_enabled(bool flag);
 
  private:
+  Slot fetch();
+  template <class T>
+  const T *next_value();
   bool parse_raw_pointer(Slot &out);
+  bool parse_allowed(QdToken &out, std::span<const QdToken> allowed);
   Slot next_output_slot();
 
   const char *caller_;
   QdToken keyword_ = nullptr;
-  std::decay_t<std::va_list> list_ = nullptr;
+  std::decay_t<std::va_list> list_{};
+  bool variadic_ = false;
   std::span<const Slot> slots_;
   size_t position_ = 0;
   Slot ahead_ = nullptr;

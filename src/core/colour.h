@@ -13,6 +13,9 @@ QdColor convert_colour(Code model, const QdColor &components);
 
 inline float clamp_unit(float x) { return x > 0 ? (x < 1 ? x : 1.0f) : 0.0f; }  // NaN gives 0
 
+/// A channel as image files hold it. The product in double keeps 1/255 steps exact.
+inline uint8_t colour_byte(float x) { return static_cast<uint8_t>(clamp_unit(x) * 255.0); }
+
 inline void clamp_colour(QvRgba &c) {
   c.r = clamp_unit(c.r);
   c.g = clamp_unit(c.g);

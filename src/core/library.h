@@ -20,11 +20,21 @@ void api_definition_entry_check(const char *caller);
 
 void check_lib_initialized(const char *caller);
 
+/// Tears down a render or an image save that is under way.
+void abort_renderer();
+/// Clears the marks of a tear-down. A host may leave it for good, out of its error handler.
+void forget_abort();
+[[noreturn]] void abort_program();
+
 /// Polls the host's interrupt callback with progress values; true when it answers to abort.
 bool check_user_interrupt(int32_t a, int32_t b);
 
 /// Tells the host's interrupt callback that work begins (1) or has ended (2).
 void notify_user_interrupt(int32_t reason, int32_t a, int32_t b);
+
+/// One key press on the console, without echo; -1 when there is no console.
+int read_key();
+void press_any_key();
 
 /// The confirmation callback, null when the host has removed it.
 QvUserConfirmHandler user_confirmation_handler();

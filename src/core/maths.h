@@ -3,13 +3,14 @@
 
 #include <cmath>
 #include <span>
+#include <string>
 
 #include "core/vocabulary.h"
 #include "quivex/core.h"
 
 namespace qv {
 
-// --- vectors ---------------------------------------------------------------------------------------
+// --- vectors ------------------------------------------------------------------------------------
 
 inline QdVector operator+(const QdVector &a, const QdVector &b) {
   return {a.x + b.x, a.y + b.y, a.z + b.z};
@@ -17,18 +18,28 @@ inline QdVector operator+(const QdVector &a, const QdVector &b) {
 inline QdVector operator-(const QdVector &a, const QdVector &b) {
   return {a.x - b.x, a.y - b.y, a.z - b.z};
 }
-inline QdVector operator-(const QdVector &v) { return {-v.x, -v.y, -v.z}; }
-inline QdVector operator*(const QdVector &v, float s) { return {v.x * s, v.y * s, v.z * s}; }
+inline QdVector operator-(const QdVector &v) {
+  return {-v.x, -v.y, -v.z};
+}
+inline QdVector operator*(const QdVector &v, float s) {
+  return {v.x * s, v.y * s, v.z * s};
+}
 inline float dot(const QdVector &a, const QdVector &b) {
   return a.x * b.x + a.y * b.y + a.z * b.z;
 }
 inline QdVector cross(const QdVector &a, const QdVector &b) {
   return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
 }
-inline QdVector xyz(const QvPoint &p) { return {p.x, p.y, p.z}; }
-inline QvPoint vector_to_point(const QdVector &v) { return {v.x, v.y, v.z, 1.0f}; }
+inline QdVector xyz(const QvPoint &p) {
+  return {p.x, p.y, p.z};
+}
+inline QvPoint vector_to_point(const QdVector &v) {
+  return {v.x, v.y, v.z, 1.0f};
+}
 
-inline float &component(QdVector &v, int axis) { return axis == 0 ? v.x : axis == 1 ? v.y : v.z; }
+inline float &component(QdVector &v, int axis) {
+  return axis == 0 ? v.x : axis == 1 ? v.y : v.z;
+}
 inline float component(const QdVector &v, int axis) {
   return axis == 0 ? v.x : axis == 1 ? v.y : v.z;
 }
@@ -37,9 +48,20 @@ inline bool is_finite(const QdVector &v) {
   return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z);
 }
 
+/// Part of vector_normalize_length, for vectors shorter than 0.001.
+float normalize_short_vector(QdVector &v);
+
 /// Normalises in place and answers the length, negative for a vector without a direction, which
 /// becomes (0, 1, 0).
-float vector_normalize_length(QdVector &v);
+inline float vector_normalize_length(QdVector &v) {
+  const double x = v.x, y = v.y, z = v.z;
+  const double squared = x * x + y * y + z * z;
+  if (!(squared >= 1e-6)) return normalize_short_vector(v);  // this way round also for a NaN
+  const double length = std::sqrt(squared);
+  const double scale = 1 / length;
+  v = {static_cast<float>(x * scale), static_cast<float>(y * scale), static_cast<float>(z * scale)};
+  return static_cast<float>(length);
+}
 
 /// The unit vector from b towards a; (1, 0, 0) and a negative result when they coincide.
 float vector_direction_distance(const QdVector &a, const QdVector &b, QdVector &out);
@@ -47,7 +69,7 @@ float vector_direction_distance(const QdVector &a, const QdVector &b, QdVector &
 /// Components within 0.01 of zero become zero.
 void vector_snap_zero(QdVector &v);
 
-// --- polygons --------------------------------------------------------------------------------------
+// --- polygons -----------------------------------------------------------------------------------
 
 /// The unit normal by Newell's method; false and (0, 0, 1) for a polygon without area.
 bool polygon_normal_newell(std::span<const QvPoint> points, QdVector &out);
@@ -58,16 +80,29 @@ float polygon_area_points(std::span<const QvPoint> points);
 int polygon_convexity(std::span<const QvPoint> points, const QdVector *normal = nullptr);
 
 /// x to the power n for x at least 0; results below 1e-10 are 0.
-float float_power_int(float x, int n);
+inline float float_power_int(float x, int n) {
+  constexpr double kFloor = 1e-10;
+  double result = 1, square = x;
+  for (; n > 0; n >>= 1) {
+    if (n & 1) {
+      result *= square;
+      if (result < kFloor) return 0;
+    }
+    square *= square;
+    if (square < kFloor) square = 0;
+  }
+  return static_cast<float>(result);
+}
 
-/// The hit of a ray with a planar polygon, no farther than `distance`, which then becomes the hit's.
+/// The hit of a ray with a planar polygon, no farther than `distance`, which then becomes the
+/// hit's.
 bool QV_ComputePolygonIntersection(std::span<const QdVector> points, const QdVector &normal,
                                    const QdVector &origin, const QdVector &direction,
                                    float &distance, QdVector &hit);
 bool ray_box_intersection(const QdVector &minimum, const QdVector &maximum, const QdVector &origin,
                           const QdVector &direction, QdVector &hit, float &distance);
 
-// --- matrices --------------------------------------------------------------------------------------
+// --- matrices -----------------------------------------------------------------------------------
 
 inline constexpr QdMatrix kIdentity = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
 
@@ -84,6 +119,15 @@ bool matrix_invert(const QdMatrix &m, QdMatrix &inverse);
 /// A right-handed rotation about a unit axis through the origin, in radians.
 QdMatrix make_axis_rotation_matrix(const QdVector &axis, double angle);
 
+/// Splits m = scale * shear * rotations about x, y and z * translation. Angles are in degrees; the
+/// shear holds the parts xy, xz and yz.
+struct MatrixParts {
+  QdVector scale, shear, rotation, translation;
+};
+MatrixParts matrix_decompose(const QdMatrix &m);
+
+/// Four lines of four numbers, behind that many tabs.
+std::string matrix_text(const QdMatrix &m, int indent);
 void matrix_print(const QdMatrix &m);
 
 // Each builder multiplies its operation into the target: after it, or with `premultiply` before it.
@@ -99,17 +143,27 @@ bool shear_matrix(QdMatrix &target, const QdVector &reference, const QdVector &d
 inline void matrix_postmultiply(QdMatrix &target, const QdMatrix &m) {
   target = matrix_multiply(target, m);
 }
-/// The rotation about a line, false when the points coincide.
+/// The right-handed rotation about the line from point1 to point2, false when they coincide.
 bool make_line_rotation_matrix(float angle, const QdVector &point1, const QdVector &point2,
                                QdMatrix &out);
 
-// --- points through matrices -----------------------------------------------------------------------
-
-/// In place; w weighs the translation and is not changed.
-void transform_points(std::span<QvPoint> points, const QdMatrix &m);
+// --- points through matrices --------------------------------------------------------------------
 
 /// A w of 0 is a direction; the result's w is 1.
-QvPoint transform_point(const QvPoint &p, const QdMatrix &m);
+inline QvPoint transform_point(const QvPoint &p, const QdMatrix &m) {
+  return {p.x * m.m[0][0] + p.y * m.m[1][0] + p.z * m.m[2][0] + p.w * m.m[3][0],
+          p.x * m.m[0][1] + p.y * m.m[1][1] + p.z * m.m[2][1] + p.w * m.m[3][1],
+          p.x * m.m[0][2] + p.y * m.m[1][2] + p.z * m.m[2][2] + p.w * m.m[3][2], 1.0f};
+}
+
+/// In place; w weighs the translation and is not changed.
+inline void transform_points(std::span<QvPoint> points, const QdMatrix &m) {
+  for (QvPoint &p : points) {
+    const float w = p.w;
+    p = transform_point(p, m);
+    p.w = w;
+  }
+}
 
 /// A point with w = 1.
 inline QdVector transform_position(const QdVector &p, const QdMatrix &m) {
@@ -127,17 +181,41 @@ inline QdVector transform_vector(const QdVector &v, const QdMatrix &m) {
 
 /// What a texture's matrix does, so that lookups can skip work.
 enum class MatrixClass : uint8_t {
-  identity, translation, scale, scale_translation, linear, general
+  identity,
+  translation,
+  scale,
+  scale_translation,
+  linear,
+  general
 };
 MatrixClass update_matrix_classification(Code operation, MatrixClass old);
-QvPoint transform_point_by_kind(const QvPoint &p, const QdMatrix &m, MatrixClass kind);
 
-// --- random numbers --------------------------------------------------------------------------------
+/// A point through a matrix of that class; w counts as 1.
+inline QvPoint transform_point_by_kind(const QvPoint &p, const QdMatrix &m, MatrixClass kind) {
+  const auto &r = m.m;
+  switch (kind) {
+    case MatrixClass::identity:
+      return {p.x, p.y, p.z, 1};
+    case MatrixClass::translation:
+      return {p.x + r[3][0], p.y + r[3][1], p.z + r[3][2], 1};
+    case MatrixClass::scale:
+      return {p.x * r[0][0], p.y * r[1][1], p.z * r[2][2], 1};
+    case MatrixClass::scale_translation:
+      return {p.x * r[0][0] + r[3][0], p.y * r[1][1] + r[3][1], p.z * r[2][2] + r[3][2], 1};
+    case MatrixClass::linear:
+      return transform_point({p.x, p.y, p.z, 0}, m);
+    case MatrixClass::general:
+      break;
+  }
+  return transform_point({p.x, p.y, p.z, 1}, m);
+}
+
+// --- random numbers -----------------------------------------------------------------------------
 
 /// The next number in 0..1 of the current scene's repeatable sequence.
 float random_wichmann_hill();
 
-// --- printing --------------------------------------------------------------------------------------
+// --- printing -----------------------------------------------------------------------------------
 
 /// "(1.00 2.50 -3.00)", with the flag followed by a full stop and a new line.
 void print_vector(const QdVector &v, bool end);

@@ -9,7 +9,9 @@
 
 namespace qv {
 
-/// Adds to, or with a negative size takes from, the current scene's statistics.
+/// Adds to, or with a negative size takes from, the current scene's statistics. A render pass sets
+/// them to 0 at its start; what was counted before that and is freed later never makes them
+/// negative.
 void count_memory(int64_t bytes);
 
 /// Reports that memory has run out, which is fatal.
@@ -24,17 +26,25 @@ struct CountingAllocator {
   CountingAllocator(const CountingAllocator<U> &) {}
 
   T *allocate(size_t n) {
-    T *block = n > SIZE_MAX / sizeof(T) ? nullptr
-                                        : static_cast<T *>(::operator new(
-                                              n * sizeof(T), std::align_val_t(kAlignment),
-                                              std::nothrow));
-    if (!block) report_out_of_memory("CountingAllocator", n * sizeof(T));
+    void *block = nullptr;
+    if (n <= SIZE_MAX / sizeof(T)) {
+      if constexpr (kOverAligned) {
+        block = ::operator new(n * sizeof(T), std::align_val_t(alignof(T)), std::nothrow);
+      } else {
+        block = ::operator new(n * sizeof(T), std::nothrow);
+      }
+    }
+    if (!block) report_out_of_memory("CountingAllocator::allocate()", n * sizeof(T));
     count_memory(static_cast<int64_t>(n * sizeof(T)));
-    return block;
+    return static_cast<T *>(block);
   }
   void deallocate(T *block, size_t n) {
-    ::operator delete(block, std::align_val_t(kAlignment));
     count_memory(-static_cast<int64_t>(n * sizeof(T)));
+    if constexpr (kOverAligned) {
+      ::operator delete(block, std::align_val_t(alignof(T)));
+    } else {
+      ::operator delete(block);
+    }
   }
   template <class U>
   bool operator==(const CountingAllocator<U> &) const {
@@ -42,7 +52,7 @@ struct CountingAllocator {
   }
 
  private:
-  static constexpr size_t kAlignment = alignof(T) > 16 ? alignof(T) : 16;
+  static constexpr bool kOverAligned = alignof(T) > __STDCPP_DEFAULT_NEW_ALIGNMENT__;
 };
 
 template <class T>

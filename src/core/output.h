@@ -5,6 +5,8 @@ namespace qv {
 
 __attribute__((format(printf, 1, 2))) void QV_Printf(const char *format, ...);
 
-inline const char *on_off(bool flag) { return flag ? "on" : "off"; }
+inline const char *on_off(bool flag) {
+  return flag ? "on" : "off";
+}
 
 }  // namespace qv

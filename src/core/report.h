@@ -24,6 +24,9 @@ namespace qv {
 
 enum class Severity : int32_t { info = 1, debug = 2, warning = 3, error = 4, fatal = 5 };
 
+template <class T>
+concept WholeNumber = std::integral<T> || std::is_enum_v<T>;
+
 /// One argument of a report.
 class ReportArg {
  public:
@@ -32,9 +35,7 @@ class ReportArg {
   ReportArg(const char *text) : kind_(Kind::text), text_(text ? text : "(none)") {}
   ReportArg(std::string_view text) : kind_(Kind::text), text_(text) {}
   ReportArg(const std::string &text) : kind_(Kind::text), text_(text) {}
-  template <class T>
-    requires std::integral<T> || std::is_enum_v<T>
-  ReportArg(T value) : kind_(Kind::integer), integer_(static_cast<int64_t>(value)) {}
+  ReportArg(WholeNumber auto value) : kind_(Kind::integer), integer_(static_cast<int64_t>(value)) {}
   ReportArg(std::floating_point auto value) : kind_(Kind::real), real_(value) {}
 
   Kind kind() const { return kind_; }
@@ -69,7 +70,9 @@ class ReportLabel {
     check_message(label, letters.data());
 #endif
   }
-  const char *text() const { return text_; }
+  const char *text() const {
+    return text_;
+  }
 
  private:
   const char *text_;
@@ -85,9 +88,15 @@ void report(Severity severity, std::type_identity_t<ReportLabel<Args...>> label,
   report_arguments(severity, label.text(), arguments);
 }
 
-/// A printf-like text with its arguments; what a directive asks for and the argument is not is
-/// converted or left out, never misread.
+/// Hands a finished text to the host's error handler, past the message files and the last error.
+void call_error_handler(Severity severity, const char *label, const char *message);
+
+/// A printf-like text with its arguments. An argument of another kind than its directive asks for
+/// is printed as what it is, never misread; a directive without an argument prints nothing.
 std::string format_message(std::string_view text, std::span<const ReportArg> arguments);
+
+/// Makes Qv_Print_Err_Handler the host's handler.
+void reset_error_handler();
 
 /// A code that a switch does not know: an internal error, fatal.
 void QV_Fatal_Default_Reached(const char *caller);

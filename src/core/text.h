@@ -17,9 +17,13 @@ std::string_view string_trim_blanks(std::string_view text);
 /// The parts of a text between any of the separators, empty parts included.
 std::vector<std::string_view> split(std::string_view text, std::string_view separators);
 
+// Wildcard patterns: * any run of characters, ? one character, [a-z] and [!a-z] one of a class,
+// \ before a character that stands for itself.
+
 bool text_has_wildcards(std::string_view text);
 
-/// What a match came to; a bad pattern has been reported.
+/// What a match came to; a bad pattern has been reported. An empty text is reported and matches
+/// nothing.
 enum class Match { no, yes, bad_pattern };
 Match pattern_match(const char *pattern, const char *text, bool ignore_case);
 

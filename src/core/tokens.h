@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "core/vocabulary.h"
 #include "quivex/keywords.h"
@@ -22,10 +23,22 @@ void QV_Init_Keywords();
 /// The canonical token of a token or of a text that spells a keyword; null after a report.
 QdToken QV_Check_Token(const char *caller, const void *value);
 
+/// The same without a report.
+QdToken find_token(const void *value);
+
 /// True for an address inside the keyword table.
 bool is_token(const void *value);
 
-/// The number of a canonical token.
+/// True for a small number, which a host has passed by value where an address belongs. Nothing may
+/// be read there.
+inline bool is_small_value(const void *value) {
+  return reinterpret_cast<uintptr_t>(value) < 0x10000;
+}
+
+/// True while the scene wants a report of every argument that is read.
+bool verbose_parsing();
+
+/// The number of a canonical token; kw_000_FIRST_KEYWORD for anything else.
 Keyword keyword_of(QdToken token);
 QdToken token_of(Keyword keyword);
 
@@ -34,6 +47,11 @@ struct TokenCode {
   Keyword keyword;
   Code code;
 };
+
+/// The code of a token, 0 when the table lacks it.
+Code code_of(std::span<const TokenCode> table, QdToken token);
+/// The token of a code, null when the table lacks it.
+QdToken token_of(std::span<const TokenCode> table, Code code);
 
 Code entity_token_to_code(QdToken kind);
 QdToken entity_code_to_token(Code kind);
@@ -46,8 +64,5 @@ Code Convert_CullingType_To_Short(QdToken culling);
 QdToken Convert_CullingType_To_QdToken(Code culling);
 Code Convert_TYPEx_To_Short(QdToken type);
 QdToken Convert_TYPEx_To_QdToken(Code type);
-
-Code proc_texture_code_from_name(std::string_view name);
-const char *proc_texture_name_from_code(Code code);
 
 }  // namespace qv

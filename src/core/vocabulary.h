@@ -17,7 +17,8 @@ enum : Code {
 };
 }  // namespace tok
 
-/// The word of a code as listings print it ("zbuffer"); empty for a code without a word.
+/// The word of a code, or the name of a procedural texture's. A code without one is an internal
+/// error: after the fatal report the answer is empty.
 std::string_view token_to_word(Code code);
 
 /// The code of a word of the command language, 0 when it has none.
@@ -25,5 +26,9 @@ Code word_to_token(std::string_view word);
 
 /// Prints the word of a code with its first letter in upper case.
 void print_token_word(Code code);
+
+/// Procedural patterns and the colour models that may stand in their place; 0 and null when unknown.
+Code proc_texture_code_from_name(std::string_view name);
+const char *proc_texture_name_from_code(Code code);
 
 }  // namespace qv

@@ -1,5 +1,5 @@
-// The display pipeline as primitives see it. A primitive's renderer fills the shared arrays with one
-// polygon after the other and hands each to render_polygon:
+// The display pipeline as primitives see it. A primitive's renderer fills the shared arrays with
+// one polygon after the other and hands each to render_polygon:
 //
 //   PipeArrays &arrays = pipe_reserve(4);
 //   arrays.vertices[0] = ...;
@@ -61,5 +61,9 @@ bool Start_SendPolyDataDirectlyToHost(QvPolygonCallback callback, const intptr_t
                                       bool texture_coordinates, bool tangents);
 void End_SendPolyDataDirectlyToHost();
 QvSendPolyRecord *active_delivery();
+/// The last stage of the pipeline during a delivery, in place of those that transform and draw.
+void send_polygon_to_host(QvPipePoly &poly);
+/// True while a render pass is under way.
+bool is_pipeline_open();
 
 }  // namespace qv

@@ -4,6 +4,7 @@
 // (x and y 0 to 1 across the image, depth 0 at the near and 1 at the far plane).
 #pragma once
 
+#include <algorithm>
 #include <span>
 
 #include "core/maths.h"
@@ -47,15 +48,21 @@ void set_instance_view_matrices(const QdMatrix &primitive_to_world,
 /// Takes a point of eye space to the image. The eye depth must not be 0 in perspective.
 QvPoint ToNdcSpace(const QvPoint &eye);
 
+/// True for an eye depth that ToNdcSpace must not be given. Clipped polygons never have one; another
+/// polygon that does is dropped.
+inline bool too_close_to_project(float eye_z) {
+  return g_view.perspective && !(std::abs(eye_z) >= std::min(0.001f, g_view.hither / 2));
+}
+
 /// The window's scale factors by which the camera's form fits an image of that aspect.
 struct FormScale {
   float x = 1, y = 1;
 };
 FormScale compute_camera_form_scale(const Camera_Type::Settings &camera, float image_aspect);
 
-/// The instance's matrix to the world; when it is not in the tree its own, after a report with
-/// that label's meaning: what is attached to it cannot follow its path.
-QdMatrix node_world_matrix(const HierarchyNode &node, Follow follow);
+/// The matrix that carries what is attached to a node into the world. False when the node's path
+/// was wanted and it is not below "world": then it is the node's own matrix, and the caller reports.
+bool node_world_matrix(const HierarchyNode &node, Follow follow, QdMatrix &out);
 
 /// Brings every enabled light into eye space.
 void xform_lights_to_eye_space(Follow follow);

@@ -20,6 +20,7 @@
 #pragma once
 
 #include <cstdio>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -78,7 +79,7 @@ class BdfWriter {
   void bounding_box(const std::optional<QvBoundingBox> &box);  ///< nothing for an absent box
 
   // Bodies of packets whose header the caller writes.
-  void header(uint16_t opcode, int32_t length);
+  void header(uint16_t opcode, int64_t length);
   void put_short(int16_t value) { put(&value, sizeof value); }
   void put_long(int32_t value) { put(&value, sizeof value); }
   void put_bytes(std::span<const std::byte> bytes) { put(bytes.data(), bytes.size()); }
@@ -92,6 +93,11 @@ class BdfWriter {
 
  private:
   void put(const void *data, size_t size);
+  template <class T>
+  void array(uint16_t opcode, std::span<const T> values) {
+    header(opcode, static_cast<int64_t>(values.size_bytes()));
+    put(values.data(), values.size_bytes());
+  }
 
   FILE *file_;
   bool ok_ = true;
@@ -116,6 +122,8 @@ class BdfReader {
 
   /// Skips a packet, or a block with all that is nested in it.
   bool skip(const Header &header);
+  /// The same, after a report that nothing here knows it.
+  bool skip_unknown(const Header &header);
 
   /// Reads the packets of a block, whose start header has been read, up to its end. The handler
   /// reads a packet's values, or a nested block, and answers true; for false the packet is skipped.
@@ -123,26 +131,61 @@ class BdfReader {
   /// called fail().
   template <class Handler>
   bool read_block(const char *caller, uint16_t start_opcode, Handler &&handler) {
+    if (!enter_block(caller, start_opcode)) return false;
     Header header;
     while (!failed_ && read_header(header)) {
       if (header.opcode == start_opcode + 1 && header.length == -1) return true;
-      begin_packet(header);
+      const size_t start = begin_packet(caller, header);
       const bool known = handler(header.opcode);
-      if (!end_packet(caller, header, known)) return false;
+      if (!end_packet(caller, header, start, known)) return false;
+      if (abandoned_) {
+        abandoned_ = false;
+        return skip({start_opcode, -1});
+      }
     }
     failed_ = true;
     return false;
   }
+  /// For a handler: what follows in its block is skipped silently, and the block counts as read.
+  void abandon_block() { abandoned_ = true; }
   /// Refuses the file: the reason has been reported.
   void fail() { failed_ = true; }
   bool failed() const { return failed_; }
 
-  // Values of the current packet.
-  int16_t read_short() { return read_value<int16_t>(); }
-  int32_t read_long() { return read_value<int32_t>(); }
-  float read_float() { return read_value<float>(); }
-  double read_double() { return read_value<double>(); }
+  // Values of the current packet. Floats are always finite: another value is reported and reads as
+  // 0.
+  int16_t read_short();
+  int32_t read_long();
+  float read_float();
+  double read_double();
   bool read_flag() { return read_short() != 0; }
+
+  /// Reads a value into a field. One outside of the limits is reported and leaves the field alone.
+  template <class T>
+  void read_short(T &field, int low, int high) {
+    const int value = read_short();
+    if (value >= low && value <= high) {
+      field = static_cast<T>(value);
+    } else {
+      report_bad_value();
+    }
+  }
+  template <class T>
+  void read_long(T &field, int32_t low, int32_t high) {
+    const int32_t value = read_long();
+    if (value >= low && value <= high) {
+      field = static_cast<T>(value);
+    } else {
+      report_bad_value();
+    }
+  }
+  void read_float(float &field, float low, float high);
+  /// Reports that a value of the current packet is of no use and has been ignored.
+  void report_bad_value();
+
+  /// `count` values, as many as the packet holds at the most. T: int16_t, uint16_t, int32_t, float.
+  template <class T>
+  std::vector<T> read_array(size_t count);
   QdVector read_vertex();  ///< with the precision word in front
   /// `count` vertices behind one precision word, as many as the packet holds at the most.
   std::vector<QdVector> read_vertices(size_t count);
@@ -155,31 +198,52 @@ class BdfReader {
   std::vector<uint16_t> read_compressed_shorts(size_t expected);
   std::vector<QdVector> read_compressed_vertices(size_t expected);
 
-  /// What the current packet still holds.
+  /// Passes over bytes outside of packets.
+  void skip_bytes(size_t count);
+  /// What the current packet still holds; before the first packet, what the file does.
   size_t remaining() const { return limit_ - position_; }
+  /// True once a read has wanted more than there was. For files that are not made of packets.
+  bool overrun() const { return overrun_; }
 
  private:
-  void begin_packet(const Header &header);
-  bool end_packet(const char *caller, const Header &header, bool known);
-  void take(void *out, size_t size);
+  bool enter_block(const char *caller, uint16_t start_opcode);
+  size_t begin_packet(const char *caller, const Header &header);
+  bool end_packet(const char *caller, const Header &header, size_t start, bool known);
+
   template <class T>
-  T read_value() {
-    T value{};
-    take(&value, sizeof value);
-    return value;
-  }
+  void take(std::span<T> out);
+  template <class T>
+  void read_values(std::span<T> out);
+  template <class T>
+  T read_value();
+  void read_reals(std::span<float> out, int precision);
+  template <class T, class Emit>
+  size_t read_runs(size_t count, Emit emit);
+  /// As many of `count` values as the packet still holds.
+  size_t available(size_t count, size_t size);
+  bool can_unpack(size_t count, size_t streams, size_t size);
+  float finite(float value);
 
   std::span<const unsigned char> bytes_;
   std::string path_;
   size_t position_ = 0;
-  size_t limit_;          ///< end of the current packet, or of the file inside a block
-  size_t packet_start_ = 0;
-  bool short_packet_ = false;  ///< a read wanted more than the packet holds
+  size_t limit_;       ///< end of the current packet, or of the file inside a block
+  size_t wanted_ = 0;  ///< bytes that were asked of the current packet, also beyond its end
+  const char *caller_ = "QV_BDF_Read()";
+  Header current_;
+  int last_block_ = 0;
+  bool overrun_ = false;
+  bool value_reported_ = false;
+  bool abandoned_ = false;
   bool swapped_ = false;
   bool failed_ = false;
 };
 
-// --- codes that files keep for tokens --------------------------------------------------------------
+// --- codes that files keep for tokens
+// --------------------------------------------------------------
+
+// A writer that hands in another token than those of the format is an internal error. For a code
+// that the format does not know the answer is 0, which no token is; an unknown filter is DISABLED.
 
 uint16_t Convert_FilterType_To_BDF_Token(Code filter);
 Code Convert_FilterType_From_BDF_Token(uint16_t code);
@@ -187,8 +251,12 @@ uint16_t Convert_ImageFileType_To_BDF_Token(Code type);
 Code Convert_ImageFileType_From_BDF_Token(uint16_t code);
 uint16_t Convert_CullingType_To_BDF_Token(Code culling);
 Code Convert_CullingType_From_BDF_Token(uint16_t code);
+/// TYPE1 to TYPE10, or OFF.
+uint16_t Convert_TYPEx_To_BDF_Token(Code type);
+Code Convert_TYPEx_From_BDF_Token(uint16_t code);
 
-// --- names that clash and references that wait -----------------------------------------------------
+// --- names that clash and references that wait
+// -----------------------------------------------------
 
 /// A free name made from one that is taken ("box#2"); later references to it are translated.
 std::string QV_BDF_MakeNameUnique(Code kind, std::string_view name);
@@ -199,19 +267,67 @@ std::string QV_BDF_UntranslateName(Code kind, std::string_view unique_name);
 void QV_BDF_Free_Translations();
 
 enum class Resolve : uint16_t {
-  instance_below_object = 0, instance_below_instance = 1, camera_on_instance = 2,
-  camera_mirror_on_instance = 3, camera_mirror_on_object = 4, light_on_instance = 5,
-  shadowmap_camera = 6, reflectmap_disabled = 7, cubemap_disabled = 8
+  instance_below_object = 0,
+  instance_below_instance = 1,
+  camera_on_instance = 2,
+  camera_mirror_on_instance = 3,
+  camera_mirror_on_object = 4,
+  light_on_instance = 5,
+  shadowmap_camera = 6,
+  reflectmap_disabled = 7,
+  cubemap_disabled = 8
 };
 /// Queues a reference to an entity that may come later in the file.
 void QV_BDF_AddResolveInfo(Resolve kind, std::string_view referring, std::string_view first,
                            std::string_view second = {});
+/// Resolves the queued references in their order.
+void QV_BDF_ResolveData();
+void QV_BDF_Free_ResolveInfo();
 
-// --- the blocks of a file --------------------------------------------------------------------------
+// --- files
+// -----------------------------------------------------------------------------------------
 
 struct BdfSelection {
   std::string pattern;  ///< of names; empty: all
   bool ignore_save_flags = false;
+
+  bool matches(const std::string &name) const;
 };
+
+/// The bits of a select mask.
+enum : uint32_t {
+  kBdfAll = 0x001,
+  kBdfObjects = 0x002,
+  kBdfInstances = 0x004,
+  kBdfTextures = 0x008,
+  kBdfLights = 0x010,
+  kBdfSurfaces = 0x040,
+  kBdfCameras = 0x080,
+  kBdfOptions = 0x100,
+  kBdfUserData = 0x200
+};
+
+/// Writes the current scene, or the selected part of it. False after a report.
+bool write_scene_file(const char *name, uint32_t select_mask, const BdfSelection &selection,
+                      bool confirm_overwrite);
+
+/// Reads a file into the current scene. False after a report; what was complete by then stays.
+/// `path_variable` names the search path, null for the name as it is.
+bool read_scene_file(const char *name, uint32_t select_mask, const BdfSelection &selection,
+                     const char *path_variable);
+bool read_scene(std::span<const unsigned char> bytes, const std::string &path, uint32_t select_mask,
+                const BdfSelection &selection);
+
+// --- the blocks of a file: the rest is declared in scene/services.h
+// -----------------------------------
+
+void write_bdf_objects(BdfWriter &file, const BdfSelection &selection);
+bool read_bdf_object(BdfReader &file);
+void write_bdf_instances(BdfWriter &file, const BdfSelection &selection);
+bool read_bdf_instance(BdfReader &file);
+void write_bdf_options(BdfWriter &file);
+bool read_bdf_options(BdfReader &file);
+void write_bdf_user_data(BdfWriter &file);
+bool read_bdf_user_data(BdfReader &file);
 
 }  // namespace qv

@@ -28,6 +28,13 @@ struct QvBoundingBox {
   }
 };
 
+/// The box of which two opposite corners are given, in any order.
+inline QvBoundingBox box_between(const QdVector &a, const QdVector &b) {
+  QvBoundingBox box = {a, a};
+  box.include(b);
+  return box;
+}
+
 /// What hosts receive as the minimum of an absent box; the maximum is its negative.
 inline constexpr QdVector kNoBoxMinimum = {-FLT_MAX, -FLT_MAX, -FLT_MAX};
 
@@ -36,6 +43,8 @@ void update_bb(std::optional<QvBoundingBox> &box, const QdVector &point);
 void BB_Union(std::optional<QvBoundingBox> &target, const QvBoundingBox &source);
 
 std::array<QvPoint, 8> bbox_to_corners(const QvBoundingBox &box);
+/// Prints "Bounding box:" and the corners, indented; nothing for an absent box.
+void print_bounding_box(const std::optional<QvBoundingBox> &box);
 /// The axis-aligned box around the transformed corners.
 QvBoundingBox transform_bb(const QvBoundingBox &box, const QdMatrix &m);
 

@@ -3,6 +3,7 @@
 
 #include <memory>
 #include <optional>
+#include <set>
 #include <vector>
 
 #include "core/maths.h"
@@ -21,6 +22,39 @@ struct QvInstance;
 struct QvLight;
 struct QvObject;
 
+/// The children of a node: instances of objects with primitives first, by name, then the others as
+/// they were attached. An instance of an object without primitives is filed by its name too, and
+/// counts as the first of the others from then on.
+class ChildList {
+ public:
+  using iterator = RefList<QvInstance>::iterator;
+
+  iterator begin() const { return all_.begin(); }
+  iterator end() const { return all_.end(); }
+  QvInstance *back() const { return *std::prev(end()); }
+  bool empty() const { return all_.empty(); }
+  size_t size() const { return all_.size(); }
+
+  void add(QvInstance &child);
+  void remove(QvInstance &child);
+  void clear();
+  /// Renames a child, which takes its new place among the sorted ones.
+  void rename(QvInstance &child, std::string name);
+
+ private:
+  struct ByName {
+    bool operator()(const QvInstance *a, const QvInstance *b) const;
+  };
+
+  iterator first_other() const;
+
+  RefList<QvInstance> all_;
+  std::set<QvInstance *, ByName> sorted_;  ///< the children in front of first_other()
+};
+
+/// The global axes, neither computed nor set yet.
+inline constexpr QdAxes kInitialAxes = {kIdentity, 1, 0, 0, 1};
+
 /// A node that can have children: an empty instance, or a master object without primitives.
 struct HierarchyNode : Comm_Type {
   HierarchyNode(Code kind, std::string name) : Comm_Type(kind, std::move(name)) {}
@@ -28,13 +62,11 @@ struct HierarchyNode : Comm_Type {
   bool is_object() const { return kind == tok::OBJECT; }
 
   QdMatrix matrix = kIdentity;
-  /// Instances of objects with primitives first, by name, then the others as they were attached.
-  /// Change it through attach_child and detach_child only.
-  std::vector<QvInstance *> children;
+  ChildList children;  ///< change it through attach_child and detach_child only
   SurfaceRef surface;
   std::unique_ptr<QvTxtrProjection> projection;  ///< explicit texture projection
   bool opened = true;
-  QdAxes axes;
+  QdAxes axes = kInitialAxes;
 };
 
 /// A master object: a list of primitives.
@@ -42,18 +74,13 @@ struct QvObject : HierarchyNode {
   explicit QvObject(std::string name);
 
   std::vector<std::unique_ptr<QvPrimitiveEntry>> primitives;  ///< in definition order
+  RefList<QvInstance> instances;                              ///< in the order of their creation
   int32_t instance_count = 0;
   std::optional<QvBoundingBox> bounding_box;
 };
 
-struct QvInstance : HierarchyNode {
-  /// An instance of a master object, or without one an empty instance.
-  QvInstance(std::string name, QvObject *master);
-
-  QvObject *master;
-  HierarchyNode *parent = nullptr;  ///< null while it is attached to none
-  bool selected = false;            ///< picked
-
+/// The settings of one instance that are its own, not its master's.
+struct QvInstanceAttributes {
   Code culling_override = tok::DISABLED;
   bool casts_shadows = true;
   bool shadowed = true;  ///< receives shadows
@@ -64,13 +91,27 @@ struct QvInstance : HierarchyNode {
   QvAutoReflectMapAttributes auto_reflect_map;
 };
 
+struct QvInstance : HierarchyNode, QvInstanceAttributes {
+  /// An instance of a master object, or without one an empty instance.
+  QvInstance(std::string name, QvObject *master);
+  ~QvInstance();
+
+  /// An instance of an object with primitives.
+  bool shows_geometry() const { return master && !master->primitives.empty(); }
+
+  QvObject *const master;
+  HierarchyNode *parent = nullptr;  ///< null while it is attached to none
+  bool selected = false;            ///< picked
+  bool left_out_of_maps = false;    ///< the automatic maps of some instances may leave it out
+};
+
 /// A named collection of objects, instances and lights; an entity is in one group at most.
 struct QvGroup : Comm_Type {
   explicit QvGroup(std::string name) : Comm_Type(tok::GROUP, std::move(name)) {}
-  std::vector<Comm_Type *> members;
+  RefList<Comm_Type> members;
 };
 
-// --- finding: null after a report -------------------------------------------------------------------
+// --- finding: null after a report ---------------------------------------------------------------
 
 QvObject *find_object(std::string_view name);
 QvInstance *find_instance(std::string_view name);
@@ -80,13 +121,19 @@ Camera_Type *find_camera(std::string_view name);
 QvTextureParams *find_texture(std::string_view name);
 OutputDriver *find_outputdriver(std::string_view name);
 
-// --- creating: null after a report when the name is taken -----------------------------------------
+// --- creating: null after a report when the name is taken ---------------------------------------
 
 /// A new master object, which becomes the one being defined.
 QvObject *add_object(std::string_view name);
 QvObject *create_null_object(std::string_view name);
 QvInstance *add_instance(std::string_view object_name, std::string_view name);
 QvInstance *create_null_instance(std::string_view name);
+
+/// The box that an object was given, else the one around its primitives; nothing when none has one.
+std::optional<QvBoundingBox> object_bounds(const QvObject &object);
+
+/// Derives an object's local axes from its bounding box; with `force` also when they are valid.
+void compute_object_axes(QvObject &object, bool force);
 
 /// Appends a primitive to the object being defined and makes it the current one.
 QvPrimitiveEntry &add_primitive_entry(std::unique_ptr<QvPrimitiveEntry> primitive);
@@ -99,17 +146,27 @@ T &add_primitive(Args &&...args) {
 /// Makes a surface current for the primitives that follow in the object being defined.
 void set_object_surface(Surface_Type &surface);
 
-// --- groups ---------------------------------------------------------------------------------------
+// --- groups -------------------------------------------------------------------------------------
 
 void append_to_group(Code kind, std::string_view group_name, std::string_view entity_name);
-QvGroup *group_of(const Comm_Type &entity);
+inline QvGroup *group_of(const Comm_Type &entity) {
+  return entity.group;
+}
 
-// --- the tree -------------------------------------------------------------------------------------
+/// True after a report when the scene has no groups, or no instances besides "world".
+bool check_for_groups();
+bool check_for_instances();
+
+// --- the tree -----------------------------------------------------------------------------------
 
 bool attach_child(Code parent_kind, std::string_view parent_name, std::string_view child_name);
 bool detach_child(std::string_view child_name);
 /// Moves an instance so that its place in the world and its appearance stay.
 bool ReAttachInstance(std::string_view child_name, std::string_view parent_name, Code parent_kind);
+
+/// Attaches a camera to an empty instance; one that is attached already moves there.
+void attach_camera(std::string_view camera, std::string_view instance);
+void detach_camera(std::string_view camera);
 
 /// Links a surface to an object or an instance; an empty name unlinks.
 void change_instobj_surf_ptr(Code kind, std::string_view name, std::string_view surface_name);
@@ -119,7 +176,7 @@ void QV_Copy_Instance_Children(std::string_view source, std::string_view destina
 
 bool do_rename(Code kind, std::string_view old_name, std::string_view new_name);
 
-// --- removing -------------------------------------------------------------------------------------
+// --- removing -----------------------------------------------------------------------------------
 
 void do_remove(Code kind, std::string_view name);
 void delete_object(QvObject &object);

@@ -13,14 +13,14 @@ struct QvShadowMapImage;
 
 struct QvShadowMapParams {
   Code culling_override = tok::OFF;
-  uint16_t resolution = 512;  ///< pixels in each direction
+  int16_t resolution = 512;  ///< pixels in each direction
   float ambient_attenuation = 0;
-  uint16_t samples = 16;
+  int16_t samples = 16;
   float res_factor = 1;
   float bias0 = 0.3f, bias1 = 0.4f;
   float min_size = 2;
-  uint16_t min_samples = 3;
-  uint16_t flags = 0;  ///< 1 fix1, 2 fix2, 4 fix3
+  int16_t min_samples = 3;
+  int16_t flags = 0;  ///< 1 fix1, 2 fix2, 4 fix3
 };
 
 struct QvShadowMap {
@@ -49,7 +49,7 @@ struct QvLight : Comm_Type {
     QdColor colour = {1, 1, 1};
     bool enabled = true;
     float intensity = 1;
-    float distance = 0;  ///< full intensity up to here
+    float distance = 0;                     ///< full intensity up to here
     QdVector shine_from = {100, 100, 100};  ///< position; of a directional light its direction
     QdVector shine_at = {0, 0, 0};
     int16_t dropoff = 1;

@@ -11,14 +11,17 @@
 
 namespace qv {
 
+struct QvGroup;
+
 /// What every named entity of a scene has. Hosts see it only as an opaque pointer.
 struct Comm_Type {
   Comm_Type(Code kind, std::string name) : kind(kind), name(std::move(name)) {}
   Comm_Type(const Comm_Type &) = delete;
   Comm_Type &operator=(const Comm_Type &) = delete;
 
-  const Code kind;   ///< tok::OBJECT, INSTANCE, GROUP, LIGHT, CAMERA, TEXTURE, SURFACE ...
-  std::string name;  ///< change it through NamedList::rename only
+  const Code kind;           ///< tok::OBJECT, INSTANCE, GROUP, LIGHT, CAMERA, TEXTURE, SURFACE ...
+  std::string name;          ///< change it through do_rename or NamedList::rename only
+  QvGroup *group = nullptr;  ///< the one that an object, an instance or a light is in
 };
 
 /// The entities of one kind in the order of their creation. Addresses are stable, names are unique,
@@ -60,6 +63,13 @@ class NamedList {
     items_.erase(item);
   }
 
+  /// Removes all entities. Those that still go find the list empty.
+  void clear() {
+    by_name_.clear();
+    List going;
+    going.swap(items_);
+  }
+
   /// The new name must be free.
   void rename(T &entity, std::string name) {
     const auto found = by_name_.find(entity.name);
@@ -72,6 +82,40 @@ class NamedList {
  private:
   List items_;
   std::unordered_map<std::string_view, iterator> by_name_;  // keys lie in the entities
+};
+
+/// References to entities of a NamedList in an order of their own. Finding and removing one takes
+/// constant time.
+template <class T>
+class RefList {
+ public:
+  using iterator = typename std::list<T *>::const_iterator;
+
+  iterator begin() const { return items_.begin(); }
+  iterator end() const { return items_.end(); }
+  bool empty() const { return items_.empty(); }
+  size_t size() const { return items_.size(); }
+
+  /// The place of an entity that is in the list.
+  iterator place_of(const T &entity) const { return places_.find(&entity)->second; }
+
+  void append(T &entity) { insert(end(), entity); }
+  void insert(iterator before, T &entity) {
+    places_.emplace(&entity, items_.insert(before, &entity));
+  }
+  void remove(const T &entity) {
+    const auto found = places_.find(&entity);
+    items_.erase(found->second);
+    places_.erase(found);
+  }
+  void clear() {
+    items_.clear();
+    places_.clear();
+  }
+
+ private:
+  std::list<T *> items_;
+  std::unordered_map<const T *, iterator> places_;
 };
 
 /// Holds one count in an entity's `users` while it points at it. The entity does not go away with

@@ -21,7 +21,7 @@ struct SceneOptions {
   bool bump_mapping = true;
   bool shadows = true;
   bool preview_mode = false;
-  bool deferred = true;  ///< the scanline renderer takes primitives when their row comes
+  bool deferred = true;   ///< the scanline renderer takes primitives when their row comes
   Code field = tok::OFF;  ///< OFF, UPPER or LOWER
   bool boundingbox_clipping = true;
   bool clipping = false;
@@ -116,6 +116,7 @@ struct SceneOptions {
     bool use_background_colour = false;
     bool mist_background = true;
     float thickness = 1, base_altitude = 0, distance = 1;
+    float inverse_thickness = 1, inverse_distance = 1;  ///< kept when the value becomes 0
     QvRgba colour = {1, 1, 1, 1};
   } mist;
 

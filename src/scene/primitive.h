@@ -19,12 +19,16 @@ struct QvPrimitiveEntry {
 
   /// Hands the primitive's polygons to the display pipeline.
   virtual void render() {}
+  /// The box in the primitive's own space. A primitive that the host generates asks for it, and
+  /// with `enumerate` takes it from the polygons when the host has none.
+  virtual std::optional<QvBoundingBox> bounds(bool /*enumerate*/) { return bounding_box; }
   /// Prints the primitive for the listing of its object.
   virtual void list() const {}
   /// Writes the primitive's block of the binary scene file.
   virtual void write(BdfWriter &) const {}
 
-  const Code kind;  ///< tok::SPHERE, BOX, INDEXEDPOLYGONS ...
+  const Code kind;                 ///< tok::SPHERE, BOX, INDEXEDPOLYGONS ...
+  std::optional<QdMatrix> matrix;  ///< its own, from its space to the object's
   std::optional<QvBoundingBox> bounding_box;
 };
 

@@ -20,7 +20,9 @@ struct QvScene : SceneState {
 
   /// Change bits, which a script command hands to its host.
   enum : uint32_t {
-    kScriptOpened = 0x1000, kHierarchyChanged = 0x2000, kTransformChanged = 0x4000,
+    kScriptOpened = 0x1000,
+    kHierarchyChanged = 0x2000,
+    kTransformChanged = 0x4000,
     kInstanceChanged = 0x8000
   };
 
@@ -46,6 +48,7 @@ struct QvScene : SceneState {
   QvObject *object_being_defined = nullptr;
   QvPrimitiveEntry *current_primitive = nullptr;
   bool defining_polygon = false;
+  std::unique_ptr<QvPrimitiveEntry> open_polygon;  ///< joins the object when it is complete
   int defined_primitives = 0;
 
   std::unique_ptr<UserData> user_data;
@@ -58,6 +61,8 @@ extern QvScene *qv_current_scene;
 
 /// Creates a scene with its default entities and makes it current.
 QvScene &Allocate_New_Scene();
+/// Makes another scene current.
+void select_scene(int32_t id);
 /// Deletes a scene; the newest one left becomes current, if there is one.
 void QV_Delete_Scene(int32_t id);
 /// Empties the current scene and creates its default entities anew. Options stay.

@@ -93,6 +93,9 @@ void render_world();
 void render_instance_subtree(std::string_view instance);
 void render_world_selected();
 void render_world_changed_selection();
+/// Makes a scheme the background's: COLOUR, GRADIENT or PATTERN, SURFACE with its name, or
+/// COLOURMAP with its file name. What can't be found is reported.
+void update_background_type(Code scheme, std::string_view name = {});
 void display_area(float image_aspect, std::span<const float, 4> crop);
 void get_render_statistics(QvRenderStatistics &out);
 

@@ -28,6 +28,8 @@ struct QvTextureParams : Comm_Type {
 /// A colour map: a table of colours that patterns, backgrounds and solarizing look up.
 struct ColourMap : Comm_Type {
   explicit ColourMap(std::string name) : Comm_Type(tok::COLOURMAP, std::move(name)) {}
+
+  Code interpolation = tok::LINEAR;  ///< LINEAR or CARDINAL
   int32_t users = 0;
 };
 using ColourMapRef = CountedRef<ColourMap>;
@@ -35,8 +37,8 @@ using ColourMapRef = CountedRef<ColourMap>;
 /// An explicit texture projection of an object or an instance.
 struct QvTxtrProjection {
   bool enabled = false;
-  Code model = tok::SPHERICAL;        ///< ORTHOGRAPHIC, SPHERICAL, CYLINDRICAL or BOX
-  Code coord_system = tok::OBJECT;    ///< PRIMITIVE, OBJECT, INSTANCE or WORLD
+  Code model = tok::SPHERICAL;      ///< ORTHOGRAPHIC, SPHERICAL, CYLINDRICAL or BOX
+  Code coord_system = tok::OBJECT;  ///< PRIMITIVE, OBJECT, INSTANCE or WORLD
   QdVector origin = {0, 0, 0};
   QdVector upoint = {1, 0, 0}, vpoint = {0, 1, 0}, wpoint = {0, 0, 1};
   QdVector u_axis = {1, 0, 0}, v_axis = {0, 1, 0}, w_axis = {0, 0, 1};

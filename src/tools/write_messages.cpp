@@ -1,5 +1,6 @@
 // Writes the message files that an installed library reads.
 #include <cstdio>
+#include <span>
 
 struct Message {
   const char *label;
@@ -7,20 +8,23 @@ struct Message {
 };
 
 #define QV_MESSAGE(label, text) {label, text},
-static const Message kFirst[] = {
+static constexpr Message kFirst[] = {
 #include "core/messages1.def"
 };
-static const Message kSecond[] = {
+static constexpr Message kSecond[] = {
 #include "core/messages2.def"
 };
 
-template <size_t n>
-static bool write(const char *path, const Message (&messages)[n]) {
+static bool write(const char *path, std::span<const Message> messages) {
   FILE *file = std::fopen(path, "w");
   if (!file) return false;
-  std::fputs("# A label, blanks, and its text. %s, %d and %g take the arguments of the report.\n", file);
-  for (const Message &message : messages) std::fprintf(file, "%s %s\n", message.label, message.text);
-  return std::fclose(file) == 0;
+  std::fputs("# A label, blanks, and its text. %s, %d and %g take the arguments of the report.\n",
+             file);
+  for (const Message &message : messages) {
+    std::fprintf(file, "%s %s\n", message.label, message.text);
+  }
+  const bool written = !std::ferror(file);
+  return std::fclose(file) == 0 && written;
 }
 
 int main(int argc, char **argv) {

@@ -1,0 +1,26 @@
+#include "core/output.h"
+
+#include <cstdarg>
+#include <cstdio>
+#include <string>
+
+#include "core/services.h"
+
+namespace qv {
+
+void QV_Printf(const char *format, ...) {
+  std::string text(256, '\0');
+  for (;;) {
+    va_list list;
+    va_start(list, format);
+    const int length = std::vsnprintf(text.data(), text.size() + 1, format, list);
+    va_end(list);
+    if (length < 0) return;
+    const bool fits = static_cast<size_t>(length) <= text.size();
+    text.resize(length);
+    if (fits) break;
+  }
+  if (!send_to_script_callback(text.c_str())) std::fwrite(text.data(), 1, text.size(), stdout);
+}
+
+}  // namespace qv

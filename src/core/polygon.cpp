@@ -1,0 +1,191 @@
+#include <algorithm>
+
+#include "core/maths.h"
+
+namespace qv {
+namespace {
+
+/// The sums of Newell's method: a normal as long as twice the polygon's area.
+template <class Point>
+bool newell(std::span<const Point> points, QdVector &out) {
+  double x = 0, y = 0, z = 0;
+  for (size_t i = 0; i < points.size(); ++i) {
+    const Point &p = points[i];
+    const Point &q = points[i + 1 < points.size() ? i + 1 : 0];
+    const double px = p.x, py = p.y, pz = p.z;
+    x += (py - q.y) * (pz + q.z);
+    y += (pz - q.z) * (px + q.x);
+    z += (py + q.y) * (px - q.x);
+  }
+  // The second try finds the normal of polygons that are too small for the first.
+  for (const double scale : {1.0, 1e8}) {
+    out = {static_cast<float>(x * scale), static_cast<float>(y * scale),
+           static_cast<float>(z * scale)};
+    if (vector_normalize_length(out) >= 0) return true;
+  }
+  out = {0, 0, 1};
+  return false;
+}
+
+template <class Point>
+float fan_area(std::span<const Point> points) {
+  const Point &last = points.back();
+  double area = 0;
+  for (size_t i = 0; i + 2 < points.size(); ++i) {
+    const double ax = double{points[i].x} - last.x, bx = double{points[i + 1].x} - last.x;
+    const double ay = double{points[i].y} - last.y, by = double{points[i + 1].y} - last.y;
+    const double az = double{points[i].z} - last.z, bz = double{points[i + 1].z} - last.z;
+    const double x = ay * bz - az * by, y = az * bx - ax * bz, z = ax * by - ay * bx;
+    const double squared = x * x + y * y + z * z;
+    if (squared > 1e-5) area += 0.5 * std::sqrt(squared);
+  }
+  return static_cast<float>(area);
+}
+
+/// The two axes that are left when a plane is projected along its normal's largest component.
+struct Projection {
+  explicit Projection(const QdVector &normal) {
+    const float x = std::abs(normal.x), y = std::abs(normal.y), z = std::abs(normal.z);
+    const float largest = std::max({x, y, z});
+    if (largest == x) {
+      u = 1, v = 2;
+    } else if (largest == y) {
+      u = 0, v = 2;
+    } else {
+      u = 0, v = 1;
+    }
+  }
+  int u, v;
+};
+
+}  // namespace
+
+bool polygon_normal_newell(std::span<const QvPoint> points, QdVector &out) {
+  return newell(points, out);
+}
+
+float polygon_area_points(std::span<const QvPoint> points) {
+  return points.size() < 3 ? 0 : fan_area(points);
+}
+
+int polygon_convexity(std::span<const QvPoint> points, const QdVector *normal) {
+  QdVector own;
+  if (!normal) {
+    polygon_normal_newell(points, own);
+    normal = &own;
+  }
+  const Projection axes(*normal);
+  const auto at = [&](size_t i) { return xyz(points[i % points.size()]); };
+  bool left = false, right = false;
+  for (size_t i = 0; i < points.size(); ++i) {
+    const QdVector a = at(i), b = at(i + 1), c = at(i + 2);
+    const double in_u = double{component(b, axes.u)} - component(a, axes.u);
+    const double in_v = double{component(b, axes.v)} - component(a, axes.v);
+    const double out_u = double{component(c, axes.u)} - component(b, axes.u);
+    const double out_v = double{component(c, axes.v)} - component(b, axes.v);
+    const double turn = in_u * out_v - in_v * out_u;
+    left |= turn > 0;
+    right |= turn < 0;
+  }
+  if (!left) return 1;
+  return right ? 0 : -1;
+}
+
+// After Badouel: the hit lies inside when an odd number of the triangles (0, i, i + 1) holds it.
+bool QV_ComputePolygonIntersection(std::span<const QdVector> points, const QdVector &normal,
+                                   const QdVector &origin, const QdVector &direction,
+                                   float &distance, QdVector &hit) {
+  if (points.size() < 3) return false;
+  const double approach = dot(normal, direction);
+  if (!(std::abs(approach) >= 1e-6)) return false;
+  const float t = static_cast<float>(dot(normal, points[0] - origin) / approach);
+  if (!(t >= 0 && t <= distance)) return false;
+  hit = origin + direction * t;
+
+  const Projection axes(normal);
+  struct Offset {
+    double u, v;
+  };
+  const auto offset = [&](const QdVector &p) -> Offset {
+    return {double{component(p, axes.u)} - component(points[0], axes.u),
+            double{component(p, axes.v)} - component(points[0], axes.v)};
+  };
+  const auto area = [](const Offset &a, const Offset &b) { return a.u * b.v - a.v * b.u; };
+
+  // Neighbouring triangles share the side test of their diagonal, and a hit on it counts as on the
+  // left, so that exactly one of them holds it. The polygon's own edges belong to it.
+  const Offset place = offset(hit);
+  const size_t last = points.size() - 1;
+  bool inside = false;
+  Offset edge = offset(points[1]);
+  double side = area(edge, place);
+  for (size_t i = 1; i < last; ++i) {
+    const Offset next_edge = offset(points[i + 1]);
+    const double next_side = area(next_edge, place);
+    const double whole = area(edge, next_edge);
+    const double sign = whole < 0 ? -1 : 1;
+    const bool within_first = side * sign > 0 || (side == 0 && (i == 1 || sign > 0));
+    const bool within_second =
+        next_side * sign < 0 || (next_side == 0 && (i + 1 == last || sign < 0));
+    const bool within_outer = (side - next_side) * sign <= whole * sign;
+    if (whole != 0 && within_first && within_second && within_outer) inside = !inside;
+    edge = next_edge;
+    side = next_side;
+  }
+  if (inside) distance = t;
+  return inside;
+}
+
+// After Woo: only the farthest of the planes that face the origin can hold the point of entry.
+bool ray_box_intersection(const QdVector &minimum, const QdVector &maximum, const QdVector &origin,
+                          const QdVector &direction, QdVector &hit, float &distance) {
+  bool outside = false;
+  int entry_axis = 0;
+  float entry = -1, entry_plane = 0;
+  float leave = INFINITY;
+  for (int axis = 0; axis < 3; ++axis) {
+    const float from = component(origin, axis), along = component(direction, axis);
+    const float low = component(minimum, axis), high = component(maximum, axis);
+    if (from < low || from > high) {
+      outside = true;
+      const float plane = from < low ? low : high;
+      const float t = along != 0 ? (plane - from) / along : -1;
+      if (t > entry) {
+        entry = t;
+        entry_axis = axis;
+        entry_plane = plane;
+      }
+    } else if (std::abs(along) >= 1e-6) {
+      leave = std::min(leave, ((along > 0 ? high : low) - from) / along);
+    }
+  }
+
+  if (!outside) {
+    if (!(leave <= distance) || std::isinf(leave)) return false;
+    hit = origin + direction * leave;
+    distance = leave;
+    return true;
+  }
+  if (entry < 0) return false;
+  QdVector place = origin + direction * entry;
+  component(place, entry_axis) = entry_plane;
+  for (int axis = 0; axis < 3; ++axis) {
+    const float at = component(place, axis);
+    if (!(at >= component(minimum, axis) && at <= component(maximum, axis))) return false;
+  }
+  hit = place;
+  QdVector way = hit - origin;
+  const float length = vector_normalize_length(way);
+  distance = length < 0.001 ? 0 : length;
+  return true;
+}
+
+}  // namespace qv
+
+QdInt Qv_Compute_Normal(const QdVector *points, QdShort n, QdVector *out) {
+  return qv::newell(std::span(points, n > 0 ? n : 0), *out);
+}
+
+QdFloat Qv_Compute_Polygon_Area(const QdVector *points, QdShort n) {
+  return n < 3 ? -1 : qv::fan_area(std::span(points, n));
+}

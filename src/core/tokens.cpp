@@ -1,0 +1,219 @@
+#include "core/tokens.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <functional>
+#include <string_view>
+
+#include "core/args.h"
+#include "core/report.h"
+#include "core/scene_state.h"
+
+#define QV_DEFINE_TOKEN(word) QdToken qk_##word = nullptr;
+QUIVEX_KEYWORDS(QV_DEFINE_TOKEN)
+#undef QV_DEFINE_TOKEN
+
+namespace qv {
+namespace {
+
+// The texts lie one behind the other, so that one comparison of addresses tells a token.
+#define QV_KEYWORD_TEXT(word) #word "\0"
+constexpr char kTexts[] = QUIVEX_KEYWORDS(QV_KEYWORD_TEXT);
+#undef QV_KEYWORD_TEXT
+
+struct KeywordIndex {
+  std::array<uint16_t, kw_count> offset = {};               ///< of a keyword's text
+  std::array<uint16_t, std::size(kTexts)> keyword_at = {};  ///< the keyword that holds a byte
+};
+
+constexpr KeywordIndex kIndex = [] {
+  KeywordIndex index;
+  size_t position = 0;
+  for (uint16_t keyword = 0; keyword < kw_count; ++keyword) {
+    index.offset[keyword] = static_cast<uint16_t>(position);
+    do {
+      index.keyword_at[position] = keyword;
+    } while (kTexts[position++] != '\0');
+  }
+  return index;
+}();
+
+constexpr const char *text_of(size_t keyword) {
+  return kTexts + kIndex.offset[keyword];
+}
+
+static_assert(
+    [] {
+      for (size_t i = 1; i < kw_count; ++i) {
+        if (std::string_view(text_of(i - 1)) >= text_of(i)) return false;
+      }
+      return true;
+    }(),
+    "the keywords are out of order");
+
+constexpr TokenCode kEntityKinds[] = {
+    {kw_camera, tok::CAMERA},   {kw_instance, tok::INSTANCE}, {kw_group, tok::GROUP},
+    {kw_light, tok::LIGHT},     {kw_object, tok::OBJECT},     {kw_outputdriver, tok::OUTPUTDRIVER},
+    {kw_surface, tok::SURFACE}, {kw_texture, tok::TEXTURE},
+};
+
+constexpr TokenCode kFilters[] = {
+    {kw_pointsample, tok::POINTSAMPLE},
+    {kw_bilinear, tok::BILINEAR},
+    {kw_mipmap, tok::MIPMAP},
+    {kw_ewa, tok::EWA},
+};
+
+constexpr TokenCode kImageFileTypes[] = {
+    {kw_tiff, tok::TIFFIMG}, {kw_dgprle, tok::DGPRLE}, {kw_raster, tok::RASTER},
+    {kw_targa, tok::TARGA},  {kw_jpeg, tok::JPEG},     {kw_bmp, tok::BMP},
+    {kw_gif, tok::GIF},      {kw_flic, tok::FLIC},     {kw_iff, tok::IFFIMG},
+};
+
+constexpr TokenCode kCullingTypes[] = {
+    {kw_disabled, tok::DISABLED},
+    {kw_back, tok::BACK},
+    {kw_front, tok::FRONT},
+    {kw_off, tok::OFF},
+};
+
+constexpr TokenCode kNumberedTypes[] = {
+    {kw_off, tok::OFF},     {kw_type1, tok::TYPE1},   {kw_type2, tok::TYPE2},
+    {kw_type3, tok::TYPE3}, {kw_type4, tok::TYPE4},   {kw_type5, tok::TYPE5},
+    {kw_type6, tok::TYPE6}, {kw_type7, tok::TYPE7},   {kw_type8, tok::TYPE8},
+    {kw_type9, tok::TYPE9}, {kw_type10, tok::TYPE10},
+};
+
+Code code_or_fatal(std::span<const TokenCode> table, QdToken token, const char *caller) {
+  const Code code = code_of(table, token);
+  if (!code) QV_Fatal_Default_Reached(caller);
+  return code;
+}
+
+QdToken token_or_fatal(std::span<const TokenCode> table, Code code, const char *caller) {
+  const QdToken token = token_of(table, code);
+  if (!token) QV_Fatal_Default_Reached(caller);
+  return token;
+}
+
+}  // namespace
+
+void QV_Init_Keywords() {
+#define QV_SET_TOKEN(word) qk_##word = text_of(kw_##word);
+  QUIVEX_KEYWORDS(QV_SET_TOKEN)
+#undef QV_SET_TOKEN
+}
+
+bool is_token(const void *value) {
+  // std::less orders pointers to different objects as well.
+  const std::less<const void *> before;
+  return !before(value, kTexts) && !before(text_of(kw_count - 1), value);
+}
+
+Keyword keyword_of(QdToken token) {
+  return is_token(token) ? static_cast<Keyword>(kIndex.keyword_at[token - kTexts])
+                         : kw_000_FIRST_KEYWORD;
+}
+
+QdToken token_of(Keyword keyword) {
+  return text_of(keyword);
+}
+
+QdToken find_token(const void *value) {
+  if (is_token(value)) return static_cast<QdToken>(value);
+  const bool registered = qk_zzz_LAST_KEYWORD != nullptr;
+  if (is_small_value(value) || !registered) return nullptr;
+
+  const char *text = static_cast<const char *>(value);
+  size_t low = 0, high = kw_count;
+  while (low < high) {
+    const size_t middle = (low + high) / 2;
+    const int order = std::strcmp(text, text_of(middle));
+    if (order == 0) return text_of(middle);
+    if (order < 0) {
+      high = middle;
+    } else {
+      low = middle + 1;
+    }
+  }
+  return nullptr;
+}
+
+bool verbose_parsing() {
+  const SceneState *scene = current_scene_state();
+  return scene && scene->verbose_parsing;
+}
+
+QdToken QV_Check_Token(const char *caller, const void *value) {
+  if (verbose_parsing()) report(Severity::info, "INFO_PARSING_TOKEN", caller, slot_text(value));
+  const QdToken token = find_token(value);
+  if (!token) {
+    if (value == CMDEND) {
+      report(Severity::error, "ERR_BUG_CMDEND", caller);
+    } else if (value == CMDSEP) {
+      report(Severity::error, "ERR_BUG_CMDSEP", caller);
+    } else {
+      report(Severity::error, "ERR_BAD_TOKEN", caller, slot_text(value));
+    }
+  }
+  return token;
+}
+
+Code code_of(std::span<const TokenCode> table, QdToken token) {
+  if (!is_token(token)) return 0;
+  const auto row = std::ranges::find(table, keyword_of(token), &TokenCode::keyword);
+  return row == table.end() ? Code(0) : row->code;
+}
+
+QdToken token_of(std::span<const TokenCode> table, Code code) {
+  const auto row = std::ranges::find(table, code, &TokenCode::code);
+  return row == table.end() ? nullptr : token_of(row->keyword);
+}
+
+Code entity_token_to_code(QdToken kind) {
+  return code_of(kEntityKinds, kind);
+}
+QdToken entity_code_to_token(Code kind) {
+  return token_of(kEntityKinds, kind);
+}
+
+Code convert_filter_to_short(QdToken filter) {
+  const Code code = code_of(kFilters, filter);
+  return code ? code : Code(tok::EWA);
+}
+
+QdToken convert_filter_to_token(Code filter) {
+  const QdToken token = token_of(kFilters, filter);
+  return token ? token : qk_ewa;
+}
+
+Code Convert_ImageFileType_To_Short(QdToken type) {
+  return code_or_fatal(kImageFileTypes, type, "Convert_ImageFileType_To_Short()");
+}
+QdToken Convert_ImageFileType_To_QdToken(Code type) {
+  return token_or_fatal(kImageFileTypes, type, "Convert_ImageFileType_To_QdToken()");
+}
+
+Code Convert_CullingType_To_Short(QdToken culling) {
+  return code_or_fatal(kCullingTypes, culling, "Convert_CullingType_To_Short()");
+}
+QdToken Convert_CullingType_To_QdToken(Code culling) {
+  return token_or_fatal(kCullingTypes, culling, "Convert_CullingType_To_QdToken()");
+}
+
+Code Convert_TYPEx_To_Short(QdToken type) {
+  return code_or_fatal(kNumberedTypes, type, "Convert_TYPEx_To_Short()");
+}
+QdToken Convert_TYPEx_To_QdToken(Code type) {
+  return token_or_fatal(kNumberedTypes, type, "Convert_TYPEx_To_QdToken()");
+}
+
+}  // namespace qv
+
+QdToken Qv_Inquire_Token(const char *text) {
+  const char *caller = "QV_Inquire_Token()";
+  const QdToken token = qv::QV_Check_Token(caller, text);
+  if (!token) qv::report(qv::Severity::fatal, "FATAL_INQ_TOKEN", caller);
+  return token;
+}

@@ -1,0 +1,93 @@
+#include "geometry/grid.h"
+
+#include <cmath>
+#include <numbers>
+
+namespace qv {
+
+namespace {
+
+constexpr uint16_t kSolidTextures = 0x80, kAllTextures = 0xc0;
+
+QvPipePoly fill_pipe(Corners corners, bool normals, bool uv, bool tangents) {
+  const int count = static_cast<int>(corners.size());
+  PipeArrays &arrays = pipe_reserve(count);
+  size_t i = 0;
+  for (const GridSample *corner : corners) {
+    arrays.vertices[i] = vector_to_point(corner->position);
+    if (normals) arrays.normals[i] = vector_to_point(corner->normal);
+    if (uv) arrays.texcoords[i] = corner->uv;
+    if (tangents) {
+      arrays.tangents_u[i] = vector_to_point(corner->tangent_u);
+      arrays.tangents_v[i] = vector_to_point(corner->tangent_v);
+    }
+    ++i;
+  }
+  QvPipePoly poly = init_pipe_poly(count);
+  if (normals) poly.num_normals = count;
+  poly.has_uv = uv;
+  poly.has_tangents = tangents;
+  return poly;
+}
+
+}  // namespace
+
+void emit_surface(Corners corners) {
+  const PipeWants &wants = g_pipe_wants;
+  const bool smooth = wants.vertex_attributes;
+  QvPipePoly poly = fill_pipe(corners, smooth, smooth && wants.uv, smooth && wants.tangents);
+  if (smooth) poly.texture_kinds = kAllTextures;
+  render_polygon(poly);
+}
+
+void emit_cell(const GridSample &a, const GridSample &b, const GridSample &c, const GridSample &d,
+               bool triangles) {
+  if (triangles) {
+    emit_surface({&a, &b, &c});
+    emit_surface({&a, &c, &d});
+  } else {
+    emit_surface({&a, &b, &c, &d});
+  }
+}
+
+void emit_face(Corners corners, const QdVector *normal) {
+  QvPipePoly poly = fill_pipe(corners, false, g_pipe_wants.uv, g_pipe_wants.tangents);
+  poly.plane_normal = normal;
+  poly.texture_kinds = kAllTextures;
+  render_polygon(poly);
+}
+
+void emit_cut(Corners corners, const QdVector *normal, bool tangents) {
+  QvPipePoly poly = fill_pipe(corners, false, false, tangents && g_pipe_wants.tangents);
+  poly.plane_normal = normal;
+  poly.texture_kinds = kSolidTextures;
+  render_polygon(poly);
+}
+
+CirclePoint::CirclePoint(double degrees) {
+  const double quarters = degrees / 90;
+  if (quarters == std::floor(quarters)) {
+    const int quarter = static_cast<int>(std::fmod(quarters, 4) + 4) % 4;
+    cosine = quarter == 0 ? 1.0f : quarter == 2 ? -1.0f : 0.0f;
+    sine = quarter == 1 ? 1.0f : quarter == 3 ? -1.0f : 0.0f;
+  } else {
+    const double angle = degrees * (std::numbers::pi / 180);
+    cosine = static_cast<float>(std::cos(angle));
+    sine = static_cast<float>(std::sin(angle));
+  }
+}
+
+SweepFrame::SweepFrame(const QdVector &axis) : start_(cross(axis, {0, 0, 1})) {
+  if (vector_normalize_length(start_) < 5e-6f) {
+    start_ = cross(axis, {1, 0, 0});
+    vector_normalize_length(start_);
+  }
+  side_ = cross(axis, start_);
+}
+
+SweepFrame::Directions SweepFrame::at(double degrees) const {
+  const CirclePoint turn(degrees);
+  return {start_ * turn.cosine + side_ * turn.sine, side_ * turn.cosine - start_ * turn.sine};
+}
+
+}  // namespace qv

@@ -1,0 +1,76 @@
+// Surfaces that are sampled row by row: the polygons between two rows go to the pipeline.
+//
+//   GridRows rows(length);
+//   for (int i = 0; i <= steps; ++i) {
+//     for (...) rows.current[j] = {...};
+//     if (i > 0) {
+//       for (...) emit_cell(rows.previous[j], rows.previous[j + 1], rows.current[j + 1],
+//       rows.current[j]);
+//     }
+//     rows.advance();
+//   }
+#pragma once
+
+#include <initializer_list>
+
+#include "core/memory.h"
+#include "geometry/pipeline.h"
+
+namespace qv {
+
+/// A point of a surface with all that the pipeline may want to know there.
+struct GridSample {
+  QdVector position = {}, normal = {};
+  QdVector uv = {};
+  QdVector tangent_u = {}, tangent_v = {};
+};
+
+struct GridRows {
+  explicit GridRows(size_t length)
+      : samples(2 * length), previous(samples.data()), current(previous + length) {}
+  GridRows(const GridRows &) = delete;
+
+  void advance() { std::swap(previous, current); }
+
+  vec<GridSample> samples;
+  GridSample *previous, *current;
+};
+
+/// The corners of a polygon, counter-clockwise as seen from outside.
+using Corners = std::initializer_list<const GridSample *>;
+
+/// A piece of a curved surface: each corner has its normal. A pass that does not want them gets the
+/// bare polygon, without texture.
+void emit_surface(Corners corners);
+/// The quadrilateral of four samples, or two triangles.
+void emit_cell(const GridSample &a, const GridSample &b, const GridSample &c, const GridSample &d,
+               bool triangles = false);
+
+/// A flat face that takes images and solid textures. Without a normal the pipeline finds its own.
+void emit_face(Corners corners, const QdVector *normal = nullptr);
+
+/// A flat cut through a solid, which takes solid textures only.
+void emit_cut(Corners corners, const QdVector *normal = nullptr, bool tangents = false);
+
+/// The point at an angle on the unit circle. Exact at quarter turns, so that full sweeps close.
+struct CirclePoint {
+  explicit CirclePoint(double degrees);
+  float cosine, sine;
+};
+
+/// The directions around an axis, a unit vector.
+class SweepFrame {
+ public:
+  explicit SweepFrame(const QdVector &axis);
+
+  struct Directions {
+    QdVector outward;  ///< straight away from the axis
+    QdVector onward;   ///< along the turn, which is right-handed
+  };
+  Directions at(double degrees) const;
+
+ private:
+  QdVector start_, side_;
+};
+
+}  // namespace qv

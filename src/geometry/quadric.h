@@ -1,0 +1,28 @@
+// The scene-file block that spheres, cones, cylinders and discs share.
+#pragma once
+
+#include <memory>
+
+#include "scene/bdf.h"
+#include "scene/primitive.h"
+
+namespace qv {
+
+inline constexpr uint16_t kQuadricBlock = 0x424;
+
+/// The block's fields. Each kind uses some of them, with a meaning of its own.
+struct QvQuadricData {
+  Code kind = 0;
+  Code axis = 0;  ///< 0: unknown
+  QdVector first_point = {}, second_point = {};
+  float radius = 0, second_radius = 0;
+  float angle = 360;  ///< of the sweep, in degrees
+  bool closed = false, capped = false, twist = false;
+  int16_t u_subdivisions = 0, v_subdivisions = 0;
+};
+
+void QV_Write_BDF_SDC(BdfWriter &file, const QvQuadricData &data,
+                      const std::optional<QvBoundingBox> &box);
+std::unique_ptr<QvPrimitiveEntry> QV_Read_BDF_SDC(BdfReader &file, const char *caller);
+
+}  // namespace qv

@@ -1,0 +1,171 @@
+// Blocks whose packets hold one setting each. One list of the packets serves the writer and the
+// reader:
+//
+//   void fog_fields(auto &f, auto &fog) {
+//     f.flag(13, fog.enabled);
+//     f.real(2178, fog.near_distance, 0);
+//   }
+//
+//   BdfFieldWriter fields(file);              BdfFieldReader field(file, opcode);
+//   fog_fields(fields, fog);                  fog_fields(field, fog);
+//                                             return field.found();
+//
+// A value outside of a setting's limits is reported on reading and leaves the setting alone.
+#pragma once
+
+#include <algorithm>
+#include <cfloat>
+
+#include "core/colour.h"
+#include "scene/bdf.h"
+
+namespace qv {
+
+/// Tokens in the order of their codes in the file; a 0 stands for a code that is not used.
+using FileCodes = std::span<const Code>;
+
+class BdfFieldWriter {
+ public:
+  explicit BdfFieldWriter(BdfWriter &file) : file_(file) {}
+
+  BdfWriter &file() { return file_; }
+
+  void flag(uint16_t opcode, bool value) { file_.shorts(opcode, value); }
+  void number(uint16_t opcode, int value, int = 0, int = 0) { file_.shorts(opcode, value); }
+  void real(uint16_t opcode, float value, float = 0, float = 0) { file_.floats(opcode, value); }
+  void wide_real(uint16_t opcode, double value, float = 0) {
+    file_.double_array(opcode, {&value, 1});
+  }
+  void colour(uint16_t opcode, const QvRgba &value) { file_.vector4(opcode, value); }
+  void colour(uint16_t opcode, const QdColor &value) { file_.vector4(opcode, opaque(value)); }
+  void vertex(uint16_t opcode, const QdVector &value) { file_.vertex(opcode, value); }
+  void culling(uint16_t opcode, Code value) {
+    file_.shorts(opcode, Convert_CullingType_To_BDF_Token(value));
+  }
+  /// A token that has no code is written as the `otherwise` one.
+  void code(uint16_t opcode, Code value, FileCodes codes, Code otherwise) {
+    auto found = std::find(codes.begin(), codes.end(), value);
+    if (found == codes.end()) found = std::find(codes.begin(), codes.end(), otherwise);
+    file_.shorts(opcode, found - codes.begin());
+  }
+  void code_or(uint16_t opcode, Code value, FileCodes codes, Code otherwise) {
+    code(opcode, value, codes, otherwise);
+  }
+  template <class List>
+  void block(const char *, uint16_t opcode, List list) {
+    const BdfWriter::Block block(file_, opcode);
+    list(*this);
+  }
+
+ private:
+  BdfWriter &file_;
+};
+
+/// Reads the packet `opcode` into the field that the list gives it.
+class BdfFieldReader {
+ public:
+  BdfFieldReader(BdfReader &file, uint16_t opcode) : file_(file), opcode_(opcode) {}
+
+  BdfReader &file() { return file_; }
+  bool found() const { return found_; }
+
+  /// True for the list's entry of the packet.
+  bool at(uint16_t opcode) {
+    if (found_ || opcode != opcode_) return false;
+    return found_ = true;
+  }
+
+  void flag(uint16_t opcode, bool &field) {
+    if (at(opcode)) field = file_.read_flag();
+  }
+  void number(uint16_t opcode, int16_t &field, int low = INT16_MIN, int high = INT16_MAX) {
+    if (at(opcode)) file_.read_short(field, low, high);
+  }
+  void real(uint16_t opcode, float &field, float low = -FLT_MAX, float high = FLT_MAX) {
+    if (at(opcode)) file_.read_float(field, low, high);
+  }
+  /// A field that the file keeps as a double.
+  void wide_real(uint16_t opcode, float &field, float low = -FLT_MAX) {
+    if (!at(opcode)) return;
+    const double value = file_.read_double();
+    if (value >= low && value <= FLT_MAX) {
+      field = static_cast<float>(value);
+    } else {
+      file_.report_bad_value();
+    }
+  }
+  void colour(uint16_t opcode, QvRgba &field) {
+    if (at(opcode)) field = file_.read_vector4();
+  }
+  void colour(uint16_t opcode, QdColor &field) {
+    if (at(opcode)) field = rgb(file_.read_vector4());
+  }
+  void vertex(uint16_t opcode, QdVector &field) {
+    if (at(opcode)) field = file_.read_vertex();
+  }
+  void culling(uint16_t opcode, Code &field) {
+    if (at(opcode)) set_code(field, Convert_CullingType_From_BDF_Token(file_.read_short()));
+  }
+  void code(uint16_t opcode, Code &field, FileCodes codes, Code) {
+    if (!at(opcode)) return;
+    const auto code = static_cast<uint16_t>(file_.read_short());
+    set_code(field, code < codes.size() ? codes[code] : Code());
+  }
+  /// Packets that a function of its own reads: it answers false for those that it does not know.
+  template <class Read>
+  void other(Read read) {
+    if (!found_) found_ = read(file_, opcode_);
+  }
+
+  /// Here an unknown code stands for the `otherwise` token.
+  void code_or(uint16_t opcode, Code &field, FileCodes codes, Code otherwise) {
+    if (!at(opcode)) return;
+    const auto code = static_cast<uint16_t>(file_.read_short());
+    field = code < codes.size() && codes[code] ? codes[code] : otherwise;
+  }
+  template <class List>
+  void block(const char *caller, uint16_t opcode, List list) {
+    if (!at(opcode)) return;
+    file_.read_block(caller, opcode, [&](uint16_t packet) {
+      BdfFieldReader field(file_, packet);
+      list(field);
+      return field.found();
+    });
+  }
+
+ private:
+  void set_code(Code &field, Code value) {
+    if (value) {
+      field = value;
+    } else {
+      file_.report_bad_value();
+    }
+  }
+
+  BdfReader &file_;
+  uint16_t opcode_;
+  bool found_ = false;
+};
+
+// --- settings that several blocks hold
+// ---------------------------------------------------------------
+
+void antialias_fields(auto &f, auto &enabled, auto &oversample_x, auto &oversample_y) {
+  f.flag(13, enabled);
+  f.number(2161, oversample_x, 1);
+  f.number(2162, oversample_y, 1);
+}
+
+void automap_fields(auto &f, auto &settings) {
+  antialias_fields(f, settings.antialias, settings.oversample_x, settings.oversample_y);
+  f.number(2399, settings.frame_count, 1);
+  f.number(2400, settings.image_resolution, 2);
+  f.flag(2401, settings.antialias_override);
+  f.culling(2402, settings.culling_override);
+  f.flag(2403, settings.shadows);
+  f.flag(2404, settings.shadows_override);
+  f.flag(2405, settings.texture_override);
+  f.flag(2406, settings.texture);
+}
+
+}  // namespace qv

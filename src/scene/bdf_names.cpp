@@ -1,0 +1,176 @@
+// Entities of a scene file whose names are taken, and references to entities that come later.
+#include <algorithm>
+#include <array>
+#include <unordered_map>
+#include <utility>
+
+#include "core/report.h"
+#include "scene/bdf.h"
+#include "scene/scene.h"
+#include "scene/services.h"
+
+namespace qv {
+
+namespace {
+
+/// A name together with the kind of its entity.
+struct Key {
+  Code kind;
+  std::string name;
+  bool operator==(const Key &) const = default;
+};
+
+struct KeyHash {
+  size_t operator()(const Key &key) const {
+    return std::hash<std::string>()(key.name) ^ (key.kind * size_t{0x9e3779b97f4a7c15});
+  }
+};
+
+template <class T>
+using KeyMap = std::unordered_map<Key, T, KeyHash>;
+
+/// Remembers the suffixes given to the names that clashed last, so that many copies of one name are
+/// numbered in one go.
+struct Suffixes {
+  struct Slot {
+    Key key;
+    int stamp = 0;  ///< 0: free
+    int last = 1;
+  };
+  std::array<Slot, 4> slots;
+  int next_stamp = 1;
+  KeyMap<int> first_free;  ///< by base name: the suffixes from 2 up to here are taken
+};
+
+struct Reference {
+  Resolve kind;
+  std::string referring, first, second;
+};
+
+KeyMap<std::string> g_unique_names;  // by the name in the file
+KeyMap<std::string> g_file_names;    // by the unique name
+Suffixes g_suffixes;
+std::vector<Reference> g_references;
+
+bool is_taken(Code kind, const std::string &name) {
+  const QvScene &scene = *qv_current_scene;
+  switch (kind) {
+    case tok::OBJECT:
+      return scene.objects.find(name);
+    case tok::INSTANCE:
+      return scene.instances.find(name);
+    case tok::LIGHT:
+      return scene.lights.find(name);
+    case tok::TEXTURE:
+      return scene.textures.find(name);
+    case tok::CAMERA:
+      return scene.cameras.find(name);
+    case tok::SURFACE:
+      return scene.surfaces.find(name);
+  }
+  QV_Fatal_Default_Reached("QV_BDF_MakeNameUnique()");
+  return false;
+}
+
+/// Without the number that an earlier clash has appended.
+std::string_view base_name(std::string_view name) {
+  const size_t end = name.find_last_not_of("0123456789");
+  return end != std::string_view::npos && name[end] == '#' ? name.substr(0, end) : name;
+}
+
+void resolve(const Reference &reference) {
+  const auto &[kind, referring, first, second] = reference;
+  switch (kind) {
+    case Resolve::instance_below_object:
+      attach_child(tok::OBJECT, QV_BDF_TranslateName(tok::OBJECT, first), referring);
+      return;
+    case Resolve::instance_below_instance:
+      attach_child(tok::INSTANCE, QV_BDF_TranslateName(tok::INSTANCE, first), referring);
+      return;
+    case Resolve::camera_on_instance:
+    case Resolve::camera_mirror_on_instance:
+    case Resolve::camera_mirror_on_object:
+      resolve_camera_attachment(kind, referring, first);
+      return;
+    case Resolve::light_on_instance:
+      resolve_light_attachment(referring, first);
+      return;
+    case Resolve::shadowmap_camera:
+      resolve_shadowmap_camera(referring, first, second);
+      return;
+    case Resolve::reflectmap_disabled:
+    case Resolve::cubemap_disabled:
+      if (QvInstance *instance = find_instance(referring)) {
+        change_disabled_instance(kind == Resolve::cubemap_disabled
+                                     ? instance->auto_cube_map.disabled_instances
+                                     : instance->auto_reflect_map.disabled_instances,
+                                 QV_BDF_TranslateName(tok::INSTANCE, first), false);
+      }
+      return;
+  }
+  QV_Fatal_Default_Reached("QV_BDF_ResolveData()");
+}
+
+}  // namespace
+
+std::string QV_BDF_MakeNameUnique(Code kind, std::string_view name) {
+  Key key{kind, std::string(name)};
+  const std::string base(base_name(name));
+  const auto candidate = [&](int suffix) { return base + '#' + std::to_string(suffix); };
+
+  auto &slots = g_suffixes.slots;
+  auto slot = std::find_if(slots.begin(), slots.end(),
+                           [&](const auto &s) { return s.stamp != 0 && s.key == key; });
+  int suffix;
+  if (slot != slots.end()) {
+    suffix = slot->last + 2;
+    while (is_taken(kind, candidate(suffix))) ++suffix;
+  } else {
+    slot = std::min_element(slots.begin(), slots.end(),
+                            [](const auto &a, const auto &b) { return a.stamp < b.stamp; });
+    int &first_free = g_suffixes.first_free.try_emplace({kind, base}, 2).first->second;
+    while (is_taken(kind, candidate(first_free))) ++first_free;
+    suffix = first_free;
+  }
+  std::string unique_name = candidate(suffix);
+  QV_BDF_TranslateNameAlloc(kind, name, unique_name);
+  *slot = {std::move(key), g_suffixes.next_stamp++, suffix};
+  return unique_name;
+}
+
+void QV_BDF_TranslateNameAlloc(Code kind, std::string_view name, std::string_view unique_name) {
+  // The first entity of a name is the one that references mean.
+  g_unique_names.try_emplace({kind, std::string(name)}, unique_name);
+  g_file_names.try_emplace({kind, std::string(unique_name)}, name);
+}
+
+std::string QV_BDF_TranslateName(Code kind, std::string_view name) {
+  const auto found = g_unique_names.find({kind, std::string(name)});
+  return found == g_unique_names.end() ? std::string(name) : found->second;
+}
+
+std::string QV_BDF_UntranslateName(Code kind, std::string_view unique_name) {
+  const auto found = g_file_names.find({kind, std::string(unique_name)});
+  return found == g_file_names.end() ? std::string(unique_name) : found->second;
+}
+
+void QV_BDF_Free_Translations() {
+  g_unique_names.clear();
+  g_file_names.clear();
+  g_suffixes = {};
+}
+
+void QV_BDF_AddResolveInfo(Resolve kind, std::string_view referring, std::string_view first,
+                           std::string_view second) {
+  g_references.push_back({kind, std::string(referring), std::string(first), std::string(second)});
+}
+
+void QV_BDF_ResolveData() {
+  for (const Reference &reference : g_references) resolve(reference);
+}
+
+void QV_BDF_Free_ResolveInfo() {
+  g_references.clear();
+}
+
+}  // namespace qv

@@ -1,0 +1,50 @@
+#include "scene/bounding_box.h"
+
+#include "core/report.h"
+#include "scene/hierarchy.h"
+
+namespace qv {
+
+void update_bb(std::optional<QvBoundingBox> &box, const QdVector &point) {
+  if (!box) box = {point, point};
+  box->include(point);
+}
+
+void BB_Union(std::optional<QvBoundingBox> &target, const QvBoundingBox &source) {
+  update_bb(target, source.minimum);
+  update_bb(target, source.maximum);
+}
+
+std::array<QvPoint, 8> bbox_to_corners(const QvBoundingBox &box) {
+  const auto &[x0, y0, z0] = box.minimum;
+  const auto &[x1, y1, z1] = box.maximum;
+  return {{{x1, y1, z1, 1},
+           {x0, y0, z0, 1},
+           {x0, y1, z0, 1},
+           {x1, y1, z0, 1},
+           {x1, y0, z0, 1},
+           {x0, y1, z1, 1},
+           {x0, y0, z1, 1},
+           {x1, y0, z1, 1}}};
+}
+
+QvBoundingBox transform_bb(const QvBoundingBox &box, const QdMatrix &m) {
+  auto corners = bbox_to_corners(box);
+  transform_points(corners, m);
+  QvBoundingBox out = {xyz(corners[0]), xyz(corners[0])};
+  for (const QvPoint &corner : corners) out.include(xyz(corner));
+  return out;
+}
+
+bool set_object_bb(std::string_view object_name, const QdVector &minimum, const QdVector &maximum) {
+  QvObject *object = find_object(object_name);
+  if (!object) return false;
+  if (!(minimum.x <= maximum.x && minimum.y <= maximum.y && minimum.z <= maximum.z)) {
+    report(Severity::error, "ERR_BB_MIN_MAX", "set_object_bb()");
+    return false;
+  }
+  object->bounding_box = {minimum, maximum};
+  return true;
+}
+
+}  // namespace qv

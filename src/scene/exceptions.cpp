@@ -1,0 +1,69 @@
+#include "scene/exceptions.h"
+
+#include <algorithm>
+
+#include "core/report.h"
+#include "scene/scene.h"
+
+namespace qv {
+
+void change_disabled_instance(std::vector<QvInstance *> &list, std::string_view name, bool enable) {
+  QvInstance *instance = find_instance(name);
+  if (!instance) return;
+  const auto entry = std::find(list.begin(), list.end(), instance);
+  if (enable) {
+    if (entry == list.end()) {
+      report(Severity::warning, "ERR_DIL_NO_INST", "change_disabled_instance()", name);
+    } else {
+      list.erase(entry);
+    }
+  } else if (entry == list.end()) {
+    list.insert(list.begin(), instance);
+    instance->left_out_of_maps = true;
+  }
+}
+
+void change_disabled_light(QvInstance &instance, std::string_view light_name, Code component,
+                           bool on) {
+  QvLight *light = find_light(light_name);
+  if (!light) return;
+  std::vector<QvDisabledLight> &list = instance.disabled_lights;
+  auto entry = std::find_if(list.begin(), list.end(),
+                            [&](const QvDisabledLight &other) { return other.light == light; });
+  if (entry == list.end()) {
+    if (on) {
+      report(Severity::warning, "ERR_LITE_ENA", "change_disabled_light()", light_name);
+      return;
+    }
+    entry = list.insert(list.begin(), {light});
+  }
+  switch (component) {
+    case tok::DIFFUSE_COMP:
+      entry->diffuse = on;
+      break;
+    case tok::SPECULAR_COMP:
+      entry->specular = on;
+      break;
+    case tok::ILLUMINATION:
+      entry->illumination = on;
+      break;
+  }
+  if (entry->diffuse && entry->specular && entry->illumination) list.erase(entry);
+}
+
+void delete_disabled_instance(const QvInstance &instance) {
+  if (!instance.left_out_of_maps) return;
+  for (QvInstance &other : qv_current_scene->instances) {
+    std::erase(other.auto_cube_map.disabled_instances, &instance);
+    std::erase(other.auto_reflect_map.disabled_instances, &instance);
+  }
+}
+
+void delete_disabled_light(const QvLight &light) {
+  for (QvInstance &instance : qv_current_scene->instances) {
+    std::erase_if(instance.disabled_lights,
+                  [&](const QvDisabledLight &entry) { return entry.light == &light; });
+  }
+}
+
+}  // namespace qv

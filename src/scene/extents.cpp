@@ -1,0 +1,71 @@
+#include "core/args.h"
+#include "core/library.h"
+#include "quivex/scene.h"
+#include "scene/walk.h"
+
+namespace qv {
+namespace {
+
+/// A primitive's box in the space of its object. Surface switches have none.
+std::optional<QvBoundingBox> primitive_bounds(QvPrimitiveEntry &primitive) {
+  std::optional<QvBoundingBox> box = primitive.bounds(true);
+  if (box && primitive.matrix) box = transform_bb(*box, *primitive.matrix);
+  return box;
+}
+
+}  // namespace
+
+std::optional<QvBoundingBox> object_bounds(const QvObject &object) {
+  if (object.bounding_box) return object.bounding_box;
+  std::optional<QvBoundingBox> all;
+  for (const auto &primitive : object.primitives) {
+    if (const auto box = primitive_bounds(*primitive)) BB_Union(all, *box);
+  }
+  return all;
+}
+
+std::optional<QvBoundingBox> worldspace_extents(bool shadow_casters_only) {
+  std::optional<QvBoundingBox> all;
+  walk_tree([&](const QvWalkState &state) {
+    const QvInstance &instance = static_cast<QvInstance &>(state.node());
+    if (state.hidden || !instance.master) return Walk::go_on;
+    if (shadow_casters_only && !instance.casts_shadows) return Walk::go_on;
+
+    const QvObject &object = *instance.master;
+    const auto add = [&](const std::optional<QvBoundingBox> &box) {
+      if (box) BB_Union(all, transform_bb(*box, state.world_matrix()));
+    };
+    if (object.primitives.empty()) return Walk::go_on;
+    if (object.bounding_box) {
+      add(object.bounding_box);
+    } else {
+      // One by one: turned boxes of parts are tighter than the turned box of the whole.
+      for (const auto &primitive : object.primitives) add(primitive_bounds(*primitive));
+    }
+    return Walk::go_on;
+  });
+  return all;
+}
+
+}  // namespace qv
+
+using namespace qv;
+
+void Qv_Compute_Worldspace_Extents(QdVector *minimum, QdVector *maximum, ...) {
+  QV_ARGS(args, "Qv_Compute_Worldspace_Extents()", maximum);
+  api_entry_check(args.caller());
+  bool shadow_casters_only = false;
+  while (const QdToken keyword = args.next_group()) {
+    if (keyword == qk_excludensci) {
+      shadow_casters_only = true;
+      if (!args.end_group()) return;
+    } else if (!args.skip_bad_token()) {
+      return;
+    }
+  }
+  if (!args.ended()) return;
+
+  const std::optional<QvBoundingBox> box = worldspace_extents(shadow_casters_only);
+  *minimum = box ? box->minimum : kNoBoxMinimum;
+  *maximum = box ? box->maximum : -kNoBoxMinimum;
+}

@@ -1,0 +1,49 @@
+#include "core/library.h"
+#include "core/report.h"
+#include "scene/scene.h"
+
+namespace qv {
+namespace {
+
+Comm_Type *find_group_entity(Code kind, std::string_view name) {
+  switch (kind) {
+    case tok::OBJECT:
+      return find_object(name);
+    case tok::INSTANCE:
+      return find_instance(name);
+    case tok::LIGHT:
+      return find_light(name);
+  }
+  QV_Fatal_Default_Reached("append_to_group()");
+  return nullptr;
+}
+
+}  // namespace
+
+void append_to_group(Code kind, std::string_view group_name, std::string_view entity_name) {
+  Comm_Type *entity = find_group_entity(kind, entity_name);
+  if (!entity) return;
+  if (entity->group) {
+    report(Severity::error, "ERR_GROUP1", "append_to_group()", entity->group->name);
+    return;
+  }
+  NamedList<QvGroup> &groups = qv_current_scene->groups;
+  QvGroup *group = groups.find(group_name);
+  if (!group) group = &groups.add(std::string(group_name));
+  group->members.append(*entity);
+  entity->group = group;
+}
+
+bool check_for_groups() {
+  if (!qv_current_scene->groups.empty()) return false;
+  report(Severity::error, "ERR_NO_GROUPS", "check_for_groups()");
+  return true;
+}
+
+bool check_for_instances() {
+  if (qv_current_scene->instances.size() > 1) return false;
+  report(Severity::error, "ERR_NO_INST_DEF", "check_for_instances()");
+  return true;
+}
+
+}  // namespace qv

@@ -1,0 +1,167 @@
+#include <algorithm>
+
+#include "core/report.h"
+#include "scene/scene.h"
+#include "scene/services.h"
+
+namespace qv {
+namespace {
+
+/// The removal of an entity with all that goes with it. Each step leaves the scene whole before it
+/// warns, since the host may leave the library from its error handler.
+class Removal {
+ public:
+  void remove(QvObject &object);
+  void remove(QvInstance &instance);
+  void leave_group(Comm_Type &entity);
+
+ private:
+  /// All warnings of one removal count as one towards the errors that a script may make.
+  template <class... Args>
+  void warn(std::type_identity_t<ReportLabel<Args...>> label, const Args &...args) {
+    qv_current_scene->script.error_count = errors_before_;
+    report(Severity::warning, label, args...);
+  }
+
+  const int16_t errors_before_ = qv_current_scene->script.error_count;
+};
+
+void detach_children(HierarchyNode &node) {
+  for (QvInstance *child : node.children) child->parent = nullptr;
+  node.children.clear();
+}
+
+void Removal::remove(QvInstance &instance) {
+  const char *caller = "delete_instance()";
+  if (const QvGroup *group = instance.group) {
+    warn("ERR_RM_GRP_INST", caller, instance.name, group->name);
+    leave_group(instance);
+  }
+  delete_disabled_instance(instance);
+  for (Camera_Type &camera : qv_current_scene->cameras) {
+    if (camera.settings.attached_instance == &instance) {
+      camera.settings.attached_instance = nullptr;
+      warn("ERR_RM_CAM_INST", caller, instance.name, camera.name);
+    }
+    if (camera.settings.invert && camera.settings.invert->attached_to == &instance) {
+      camera.settings.invert->attached_to = nullptr;
+      warn("ERR_RM_INST_INVT", caller, instance.name, camera.name);
+    }
+  }
+  detach_instance_from_lights(instance);
+  if (HierarchyNode *parent = instance.parent) {
+    parent->children.remove(instance);
+    instance.parent = nullptr;
+    warn("ERR_DETACH_PI", caller, instance.name, parent->name);
+  }
+  detach_children(instance);
+  pick_remove_instance_entries(instance.name);
+  qv_current_scene->instances.remove(instance);
+}
+
+void Removal::remove(QvObject &object) {
+  const char *caller = "delete_object()";
+  if (const QvGroup *group = object.group) {
+    warn("ERR_RM_OBJ_GRP", caller, object.name, group->name);
+    leave_group(object);
+  }
+  for (Camera_Type &camera : qv_current_scene->cameras) {
+    if (camera.settings.invert && camera.settings.invert->attached_to == &object) {
+      camera.settings.invert->attached_to = nullptr;
+      warn("ERR_RM_OBJ_INVT", caller, object.name, camera.name);
+    }
+  }
+  while (!object.instances.empty()) {
+    QvInstance &instance = **object.instances.begin();
+    warn("ERR_RM_OBJ_INST", caller, instance.name, object.name);
+    remove(instance);
+  }
+  detach_children(object);
+
+  QvScene &scene = *qv_current_scene;
+  if (scene.object_being_defined == &object) {
+    scene.object_being_defined = nullptr;
+    scene.current_primitive = nullptr;
+  }
+  scene.objects.remove(object);
+}
+
+void Removal::leave_group(Comm_Type &entity) {
+  const char *caller = "remove_from_group()";
+  QvGroup *group = std::exchange(entity.group, nullptr);
+  if (!group) {
+    report(Severity::error, "ERR_GROUP_ASSOC2", caller, entity.name);
+    return;
+  }
+  group->members.remove(entity);
+  if (!group->members.empty()) return;
+  const std::string name = group->name;
+  qv_current_scene->groups.remove(*group);
+  warn("ERR_DEL_GRP", caller, name);
+}
+
+void remove_group(QvGroup &group) {
+  for (Comm_Type *member : group.members) member->group = nullptr;
+  qv_current_scene->groups.remove(group);
+}
+
+}  // namespace
+
+void delete_object(QvObject &object) {
+  Removal().remove(object);
+}
+void delete_instance(QvInstance &instance) {
+  Removal().remove(instance);
+}
+void remove_from_group(Comm_Type &entity) {
+  Removal().leave_group(entity);
+}
+
+void remove_primitive(std::string_view name) {
+  QvScene &scene = *qv_current_scene;
+  const QvPrimitiveEntry *current = std::exchange(scene.current_primitive, nullptr);
+  std::erase_if(scene.object_being_defined->primitives,
+                [&](const auto &primitive) { return primitive.get() == current; });
+  report(Severity::warning, "ERR_REMOVE_PRIM", name);
+}
+
+void do_remove(Code kind, std::string_view name) {
+  const char *caller = "do_remove()";
+  switch (kind) {
+    case tok::CAMERA:
+      delete_camera(name);
+      return;
+    case tok::INSTANCE:
+      if (name == "world") {
+        report(Severity::error, "ERR_RM_WLD_INST", caller);
+      } else if (QvInstance *instance = find_instance(name)) {
+        delete_instance(*instance);
+      }
+      return;
+    case tok::GROUP:
+      if (QvGroup *group = find_group(name)) remove_group(*group);
+      return;
+    case tok::LIGHT:
+      if (QvLight *light = find_light(name)) delete_light(*light);
+      return;
+    case tok::OBJECT:
+      if (QvObject *object = find_object(name)) delete_object(*object);
+      return;
+    case tok::OUTPUTDRIVER:
+      QV_Delete_OutputDriver(std::string(name).c_str());
+      return;
+    case tok::SURFACE:
+      if (Surface_Type *surface = find_surface_ptr(name)) delete_surface(*surface);
+      return;
+    case tok::TEXTURE:
+      if (name == "default") {
+        report(Severity::error, "ERR_RM_DEF_TEXTURE", caller);
+      } else if (QvTextureParams *texture = find_texture(name)) {
+        delete_texture(*texture);
+      }
+      return;
+  }
+  QV_Fatal_Default_Reached(caller);
+}
+
+}  // namespace qv

@@ -1,0 +1,139 @@
+#include "scene/scene.h"
+
+#include <algorithm>
+
+#include "core/library.h"
+#include "core/report.h"
+#include "scene/services.h"
+#include "scene/user_data.h"
+
+namespace qv {
+
+QvScene *qv_current_scene = nullptr;
+
+namespace {
+
+/// All scenes, the newest last. Never destroyed: scenes call back into the host when they go, which
+/// must not happen while the process ends.
+std::vector<std::unique_ptr<QvScene>> &all_scenes() {
+  static auto &scenes = *std::make_unique<std::vector<std::unique_ptr<QvScene>>>().release();
+  return scenes;
+}
+
+/// 0 and 1 mark the ends of argument lists, so no handle may look like them.
+int32_t next_scene_id() {
+  static int32_t last = 1;
+  return ++last;
+}
+
+/// The place of a scene among all; the end after a report.
+auto find_scene(const char *caller, int32_t id) {
+  auto &scenes = all_scenes();
+  const auto found = std::find_if(scenes.begin(), scenes.end(),
+                                  [&](const auto &scene) { return scene->id == id; });
+  if (found == scenes.end()) report(Severity::error, "ERR_BAD_SCENE_NUM", caller, id);
+  return found;
+}
+
+/// Removes all entities but the output drivers. They go as a whole, so nothing is detached or
+/// reported one by one.
+void delete_scene_contents(QvScene &scene) {
+  scene.opt.background.surface = {};
+  scene.opt.background.colour_map = {};
+  scene.opt.solarize_map = {};
+  scene.object_being_defined = nullptr;
+  scene.current_primitive = nullptr;
+  scene.open_polygon.reset();
+  scene.defining_object = scene.defining_polygon = false;
+  scene.active_camera = nullptr;
+  scene.world = nullptr;
+
+  scene.cameras.clear();
+  scene.lights.clear();
+  scene.groups.clear();
+  scene.instances.clear();
+  scene.objects.clear();
+  scene.surfaces.clear();
+  scene.textures.clear();
+  scene.colour_maps.clear();
+}
+
+}  // namespace
+
+QvScene::QvScene() : id(next_scene_id()) {}
+QvScene::~QvScene() = default;
+
+QvScene &Allocate_New_Scene() {
+  qv_current_scene = all_scenes().emplace_back(std::make_unique<QvScene>()).get();
+  reset_pick_tables();
+  reset_scene();
+  return *qv_current_scene;
+}
+
+void reset_scene() {
+  QvScene &scene = *qv_current_scene;
+  delete_scene_contents(scene);
+  scene.opt.background.scheme = tok::COLOUR;
+  scene.random_seeds = {};
+  free_pick_data();
+
+  scene.world = &scene.instances.add("world", nullptr);
+  create_default_surfaces();
+  init_default_texture();
+  create_default_camera();
+  add_default_ambient_light();
+}
+
+void select_scene(int32_t id) {
+  const auto found = find_scene("Qv_Scene_Maintenance()", id);
+  if (found != all_scenes().end()) qv_current_scene = found->get();
+}
+
+void QV_Delete_Scene(int32_t id) {
+  auto &scenes = all_scenes();
+  const auto found = find_scene("QV_Delete_Scene()", id);
+  if (found == scenes.end()) return;
+  // What the scene owns looks for its scene while it goes.
+  QvScene &scene = **found;
+  qv_current_scene = &scene;
+  if (scene.devices_open) close_output_device();
+  delete_scene_contents(scene);
+  qv_render_state.current_driver = nullptr;
+  scene.output_drivers.clear();
+  scene.user_data.reset();
+  free_pick_data();
+  abort_script_files();
+
+  const std::unique_ptr<QvScene> going = std::move(*found);
+  scenes.erase(found);
+  qv_current_scene = scenes.empty() ? nullptr : scenes.back().get();
+}
+
+// --- what the core asks for ---------------------------------------------------------------------
+
+void ensure_scene() {
+  if (!qv_current_scene) Allocate_New_Scene();
+}
+
+void delete_all_scenes() {
+  while (!all_scenes().empty()) QV_Delete_Scene(all_scenes().back()->id);
+}
+
+SceneState *current_scene_state() {
+  return qv_current_scene;
+}
+
+void QV_Global_Init() {
+  Reset_Patch_Subdivisions();
+  init_output_resolution();
+}
+
+Code current_render_method() {
+  return qv_current_scene->opt.render_level;
+}
+
+bool cancel_image_save() {
+  return qv_current_scene && std::exchange(qv_current_scene->image_save_active, false);
+}
+
+}  // namespace qv

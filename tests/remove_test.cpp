@@ -1,0 +1,128 @@
+#include "scene/scene.h"
+#include "scene/services.h"
+#include "support.h"
+
+using namespace qv;
+
+namespace {
+
+class RemoveTest : public LibraryTest {
+ protected:
+  RemoveTest() {
+    add_object("shape");
+    add_primitive<QvPrimitiveEntry>(tok::SPHERE);
+    create_null_instance("top");
+    attach_child(tok::INSTANCE, "world", "top");
+  }
+};
+
+TEST_F(RemoveTest, NothingRefersToARemovedInstance) {
+  QvInstance *top = find_instance("top");
+  create_null_instance("child");
+  attach_child(tok::INSTANCE, "top", "child");
+  QvInstance *child = find_instance("child");
+  append_to_group(tok::INSTANCE, "things", "top");
+  append_to_group(tok::INSTANCE, "things", "child");
+  Surface_Type &red = qv_current_scene->surfaces.add("red");
+  top->surface = &red;
+  Camera_Type::Settings &camera = qv_current_scene->active_camera->settings;
+  camera.attached_instance = top;
+  camera.invert = QvCameraInvert{.attached_to = top};
+  change_disabled_instance(child->auto_cube_map.disabled_instances, "top", false);
+  QV_Copy_Instance("child", "other");  // with the exception
+  do_rename(tok::INSTANCE, "top", "roof");
+  ASSERT_EQ(reports(), "");
+
+  do_remove(tok::INSTANCE, "roof");
+  EXPECT_EQ(reports(), "ERR_RM_GRP_INST ERR_RM_CAM_INST ERR_RM_INST_INVT ERR_DETACH_PI");
+  EXPECT_TRUE(qv_current_scene->world->children.empty());
+  EXPECT_EQ(find_group("things")->members.size(), 1u);
+  EXPECT_EQ(red.users, 0);
+  EXPECT_FALSE(camera.attached_instance || camera.invert->attached_to);
+  EXPECT_TRUE(child->auto_cube_map.disabled_instances.empty());
+  EXPECT_TRUE(find_instance("other")->auto_cube_map.disabled_instances.empty());
+  EXPECT_FALSE(child->parent);
+  EXPECT_TRUE(attach_child(tok::INSTANCE, "world", "child"));
+
+  do_remove(tok::INSTANCE, "child");
+  EXPECT_EQ(reports(), "ERR_RM_GRP_INST ERR_DEL_GRP ERR_DETACH_PI");
+  EXPECT_TRUE(qv_current_scene->groups.empty());
+}
+
+TEST_F(RemoveTest, AnObjectTakesItsInstancesAlong) {
+  Surface_Type &red = qv_current_scene->surfaces.add("red");
+  set_object_surface(red);
+  create_null_object("holder");
+  attach_child(tok::OBJECT, "holder", "top");
+  for (const char *name : {"one", "two", "three"}) add_instance("shape", name);
+  attach_child(tok::INSTANCE, "top", "two");
+  ASSERT_EQ(reports(), "ERR_CHILD_ALR_ATTACHED");
+
+  do_remove(tok::OBJECT, "shape");
+  EXPECT_EQ(reports(), "ERR_RM_OBJ_INST ERR_RM_OBJ_INST ERR_DETACH_PI ERR_RM_OBJ_INST");
+  EXPECT_EQ(qv_current_scene->instances.size(), 2u);
+  EXPECT_EQ(red.users, 0);
+  EXPECT_FALSE(qv_current_scene->object_being_defined);
+
+  detach_child("top");
+  attach_child(tok::OBJECT, "holder", "top");
+  do_remove(tok::OBJECT, "holder");
+  EXPECT_EQ(reports(), "");
+  EXPECT_FALSE(find_instance("top")->parent);
+}
+
+TEST_F(RemoveTest, GroupsHoldAnEntityOnce) {
+  append_to_group(tok::OBJECT, "a", "shape");
+  append_to_group(tok::LIGHT, "a", "defaultambient");
+  append_to_group(tok::OBJECT, "b", "shape");
+  append_to_group(tok::INSTANCE, "b", "none");
+  EXPECT_EQ(reports(), "ERR_GROUP1 ERR_FIND_INST");
+  EXPECT_EQ(qv_current_scene->groups.size(), 1u);
+  do_remove(tok::GROUP, "a");
+  append_to_group(tok::OBJECT, "b", "shape");
+  EXPECT_EQ(reports(), "");
+  remove_from_group(*find_object("shape"));
+  remove_from_group(*find_object("shape"));
+  EXPECT_EQ(reports(), "ERR_DEL_GRP ERR_GROUP_ASSOC2");
+}
+
+TEST_F(RemoveTest, BuiltInAndUnknownEntitiesAreRefused) {
+  do_remove(tok::INSTANCE, "world");
+  do_remove(tok::TEXTURE, "default");
+  do_remove(tok::OBJECT, "none");
+  EXPECT_EQ(reports(), "ERR_RM_WLD_INST ERR_RM_DEF_TEXTURE ERR_FIND_OBJ");
+  EXPECT_TRUE(qv_current_scene->textures.find("default"));
+  EXPECT_THROW(do_remove(tok::SPHERE, "none"), FatalReport);
+}
+
+TEST_F(RemoveTest, LightOverridesFollowTheLight) {
+  QvInstance *top = find_instance("top");
+  qv_current_scene->lights.add("lamp");
+  change_disabled_light(*top, "lamp", tok::DIFFUSE_COMP, false);
+  change_disabled_light(*top, "lamp", tok::SPECULAR_COMP, false);
+  change_disabled_light(*top, "defaultambient", tok::ILLUMINATION, false);
+  ASSERT_EQ(top->disabled_lights.size(), 2u);
+  EXPECT_EQ(top->disabled_lights[0].light->name, "defaultambient");
+  const QvDisabledLight &lamp = top->disabled_lights[1];
+  EXPECT_TRUE(lamp.illumination && !lamp.diffuse && !lamp.specular);
+
+  change_disabled_light(*top, "defaultambient", tok::ILLUMINATION, true);
+  change_disabled_light(*top, "defaultambient", tok::ILLUMINATION, true);
+  EXPECT_EQ(reports(), "ERR_LITE_ENA");
+  do_rename(tok::LIGHT, "lamp", "bulb");
+  delete_disabled_light(*find_light("bulb"));
+  EXPECT_TRUE(top->disabled_lights.empty());
+}
+
+TEST_F(RemoveTest, OneRemovalIsOneErrorOfAScript) {
+  for (int i = 0; i < 10; ++i) add_instance("shape", "i" + std::to_string(i));
+  ScriptPosition &script = qv_current_scene->script;
+  script.open_files = 1;
+  script.error_count = 0;
+  script.max_errors = 3;
+  do_remove(tok::OBJECT, "shape");
+  EXPECT_EQ(script.error_count, 1);
+  script.open_files = 0;
+}
+
+}  // namespace
