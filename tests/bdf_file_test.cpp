@@ -61,14 +61,12 @@ TEST_F(BdfFile, ReadingAndWritingAgainGivesTheSameBytes) {
   EXPECT_EQ(instance("crate2")->master->primitives[2]->matrix->m[3][1], 5);
 }
 
-TEST_F(BdfFile, LightsAndCamerasStay) {
+TEST_F(BdfFile, AWholeSceneStaysTheSame) {
   build_scene();
-  constexpr uint32_t kBlocks = kOwnBlocks | kBdfLights | kBdfCameras;
-  const auto first = write(kBlocks);
+  const auto first = write(kBdfAll);
   Allocate_New_Scene();
-  add_surfaces();
   EXPECT_EQ(read(), 0);
-  EXPECT_EQ(difference(write(kBlocks), first), -1);
+  EXPECT_EQ(difference(write(kBdfAll), first), -1);
   EXPECT_EQ(reports(), "");
 }
 
@@ -223,23 +221,24 @@ TEST_F(BdfFile, DamagedFilesLeaveTheSceneAlone) {
   add_named_entities();
   ASSERT_EQ(read(), 0);
   const auto before = write(kOwnBlocks);
-  const size_t entities = qv_current_scene->instances.size();
+  const auto &objects = qv_current_scene->objects;
+  const auto &instances = qv_current_scene->instances;
+  const size_t object_count = objects.size(), instance_count = instances.size();
 
   // Cut in the first object, and in the block of "world".
   const std::string world("\x05\0world", 7);
   const auto in_world = std::search(bytes.begin(), bytes.end(), world.begin(), world.end());
   const size_t cuts[] = {600, static_cast<size_t>(in_world - bytes.begin()) + 200};
   for (const size_t cut : cuts) {
-    const size_t objects = qv_current_scene->objects.size();
     EXPECT_FALSE(read_scene({bytes.data(), cut}, "cut", 1, {}));
     EXPECT_EQ(reports(), "ERR_BDF_PREEOF ERR_BDF_READ");
     EXPECT_FALSE(qv_current_scene->defining_object);
     if (cut == cuts[0]) {
-      EXPECT_EQ(qv_current_scene->objects.size(), objects);
+      EXPECT_EQ(objects.size(), object_count);
     }
-    EXPECT_EQ(qv_current_scene->instances.size(), entities);
+    EXPECT_EQ(instances.size(), instance_count);
   }
-  while (qv_current_scene->objects.size() > 2) delete_object(qv_current_scene->objects.back());
+  while (objects.size() > object_count) delete_object(qv_current_scene->objects.back());
   EXPECT_EQ(difference(write(kOwnBlocks), before), -1);
 }
 

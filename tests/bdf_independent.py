@@ -106,7 +106,7 @@ class Block:
 
     def convert(self, data, at, end):
         """Converts the packets from `at` to the end packet; answers them and the place behind."""
-        out, place, number = b"", -1, 0
+        out, place, number = bytearray(), -1, 0
         while True:
             opcode, length = struct.unpack_from("<Hi", data, at)
             at += 6
@@ -134,7 +134,7 @@ class Block:
                 converted = kind.convert(body)
             except AssertionError as error:
                 raise AssertionError(f"packet {opcode} at {at - length}: {error}") from None
-            out = out[:-4] + struct.pack(">i", len(converted)) + converted
+            out[-4:] = struct.pack(">i", len(converted)) + converted
             if opcode == 5 and self.rest:
                 rest, at = self.rest.convert(data, at, end)
                 return out + rest, at
@@ -156,7 +156,7 @@ def row(kind, *opcodes):
     return dict.fromkeys(opcodes, kind)
 
 
-# --- settings that several blocks share ----------------------------------------------------------------
+# --- settings that several blocks share -----------------------------------------------------------
 
 AXES = Block({0x946: short(), 0x948: short(), 0x949: short(), 0x94A: MATRIX, 0x94D: real()})
 PROJECTION = Block({**row(short(), 13, 2035, 2036),
@@ -170,7 +170,7 @@ COLOUR_MAP = {10: TEXT, 14: short()}
 STAMP = Block({**row(short(), 0x935, 0x936, 0x93D, 0x93E, 0x937), 0x938: Numbers("i", 3),
                0x93C: short(), **row(RAW, 0x939, 0x93A, 0x93B)})
 
-# --- primitives ----------------------------------------------------------------------------------------
+# --- primitives -----------------------------------------------------------------------------------
 
 PRIMITIVES = {
     1002: Block({2000: Numbers("i", 10), 2: BOX, **row(Channel(), *range(2001, 2007)),
@@ -199,7 +199,7 @@ PRIMITIVES = {
     1080: Block(row(VERTEX, 0x90B, 0x90C)),
 }
 
-# --- top-level blocks ------------------------------------------------------------------------------------
+# --- top-level blocks -----------------------------------------------------------------------------
 
 LIGHT = Block({
     9: TEXT, 2077: short(), 13: short(), 2078: COLOUR, 2079: real(), **row(VERTEX, 2080, 2081),

@@ -49,6 +49,15 @@ inline void build_objects() {
   end_object();
 
   create_null_object("shelf");
+
+  Qv_Object_Define("shapes", CMDEND);
+  for (const QdToken kind : {qk_sphere, qk_cone, qk_cylinder, qk_disc, qk_rectangle}) {
+    Qv_Primitive(kind, CMDEND);
+  }
+  const QdVector corners[] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
+  const QdInt three = 3;
+  Qv_Primitive(qk_polygon, qk_numvertices, &three, CMDSEP, qk_vertex, corners, CMDEND);
+  Qv_Object_End(CMDEND);
 }
 
 inline void build_instances() {

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <functional>
 
+#include "bdf_scene.h"
 #include "core/maths.h"
 #include "render/shadow_map.h"
 #include "render/view.h"
@@ -310,6 +311,7 @@ TEST_F(LightFile, KeepsLightsAndWhatTheyAreAttachedTo) {
   find("lamp")->matrix.m[3][1] = 9;
   attach_light("lamp", "arm");
   write();
+  const auto first = file_bytes(path("lights.bdf"));
   find("defaultambient")->settings.intensity = 1;
 
   // Into the same scene, where all names are taken, and into a new one.
@@ -336,6 +338,8 @@ TEST_F(LightFile, KeepsLightsAndWhatTheyAreAttachedTo) {
     EXPECT_EQ(sharp.camera->name, "eye" + number);
     EXPECT_EQ(find("defaultambient")->settings.intensity, 0.5f);
   }
+  write();
+  EXPECT_EQ(file_bytes(path("lights.bdf")), first);
 }
 
 TEST_F(LightFile, LeavesOutWhatIsNotToBeSaved) {
@@ -345,8 +349,7 @@ TEST_F(LightFile, LeavesOutWhatIsNotToBeSaved) {
     Allocate_New_Scene();
     read();
     EXPECT_EQ(find("lamp") != nullptr, all);
-    QvScene &latest = *qv_current_scene;
-    if (!all) QV_Delete_Scene(latest.id);
+    if (!all) QV_Delete_Scene(qv_current_scene->id);
   }
 }
 

@@ -63,4 +63,7 @@ TEST_F(UserDataTest, Listing) {
             "\t\t[QdColor # 0] = 1.000000 0.500000 0.000000\n"
             "\t\t[QdColor # 1] = 0.000000 0.000000 1.000000\n"
             "\n");
+  testing::internal::CaptureStdout();
+  list_user_data(nullptr);
+  EXPECT_EQ(testing::internal::GetCapturedStdout(), listed());
 }

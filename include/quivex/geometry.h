@@ -40,6 +40,24 @@ typedef struct QvSendPolyRecord {
 
 typedef void (*QvPolygonCallback)(QvSendPolyRecord *record);
 
+/* The arrays of a mesh, for the group qk_data of a qk_indexedpolygons primitive. A polygon is a run
+ * of vertex indices; -999 in it stands before the corners of a hole. The other channels have an
+ * index for each vertex index, negative where a polygon has no values, or share those of the
+ * vertices. */
+typedef struct QdIndexedPolygons {
+  QdVector *vertices, *normals, *textures, *utangents, *vtangents;
+  QdColor *colours, *opacities;
+  QdInt *vertex_indices, *normal_indices, *colour_indices, *texture_indices;
+  QdInt *opacity_indices, *utangent_indices, *vtangent_indices;
+  QdInt *vertices_per_polygon;
+  QdInt shared_mask; /* 1 normals, 2 colours, 4 textures, 8 and 16 u and v tangents, 32 opacities */
+  QdInt num_polygons, num_indices;
+  QdInt num_vertices, num_normals, num_colours, num_textures, num_utangents, num_vtangents;
+  QdInt num_opacities;
+  char **surface_names; /* null, or one per polygon: null or from Qv_Alloc_Memory */
+} QdIndexedPolygons;
+typedef QdIndexedPolygons QvIndexedPolygonsArrays;
+
 /* A master object is defined between Qv_Object_Define(name, CMDEND) and Qv_Object_End(CMDEND), and
  * goes again when nothing was added to it. */
 QUIVEX_API void Qv_Object_Define(const char *name, ...);
@@ -60,6 +78,32 @@ QUIVEX_API void Qv_Polygon_End(QdToken end, ...);
  * Qv_Primitive(qk_sphere, qk_radius, &radius, CMDSEP, qk_centervertex, &centre, CMDEND) */
 QUIVEX_API void Qv_Primitive(QdToken kind, ...);
 QUIVEX_API void Qv_Inquire_Primitive(const char *object, QdInt number, ...);
+
+/* Allocates the arrays of a mesh, for the host to fill: 0 for success, else 1. `end` is CMDEND. */
+QUIVEX_API QdInt Qv_Alloc_IndexedPolygons(QdIndexedPolygons *mesh, QdInt polygons, QdInt indices,
+                                          QdInt vertices, QdInt normals, QdInt colours,
+                                          QdInt textures, QdInt utangents, QdInt vtangents,
+                                          QdInt opacities, QdInt shared_mask, QdInt surface_names,
+                                          QdToken end);
+/* Frees them, with the names, but not the record. */
+QUIVEX_API void Qv_Free_IndexedPolygons(QdIndexedPolygons *mesh, QdToken end);
+
+/* Changes the mesh that is an object's primitive `number`, counted from 0. Answers the result of
+ * the last operation: a number of polygons, normals or coordinates, and below 0 when it was
+ * interrupted or none ran. -2 after qk_combine also says that nothing is left of the mesh.
+ *
+ *   qk_calcnormals, qk_angle, &degrees      qk_calcnormals, qk_bitmasks, uint32_t per polygon
+ *   qk_combine, qk_all or a channel, &tolerance
+ *   qk_copysubset, "object", flags          qk_deletesubset, flags
+ *   qk_surfacelink, "surface", flags        qk_clearallsurfaces
+ *   qk_flipallnormals                       qk_flipnormalsinward, qk_flipnormalsoutward
+ *   qk_unifyorientation                     qk_removedblsided, &tolerance
+ *
+ * Flags are one byte per polygon. qk_deletesubset leaves them inverted unless all were set. */
+QUIVEX_API QdInt Qv_Manipulate_IndexedPolygons(const char *object, QdInt number, ...);
+/* The unit normal of a polygon of 1-based vertex indices; 0 when it has no area. */
+QUIVEX_API QdInt Qv_Make_Indexed_Normal(const QdVector *vertices, const QdInt *indices,
+                                        QdShort count, QdVector *normal);
 
 #ifdef __cplusplus
 }

@@ -38,14 +38,19 @@ typedef struct QvOdConfig {
   QdInt origin_mode; /* 0: row 0 is the top row, 1: the bottom row */
 } QvOdConfig;
 
-/* A wireframe line on its way to a driver. */
+typedef struct QvDevicePoint {
+  QdShort x, y; /* rows count as the driver's origin_mode says */
+} QvDevicePoint;
+
+/* Lines of a wireframe, from point to point. */
 typedef struct QvPolylineRecord {
-  const QdShort (*points)[2]; /* device pixels */
+  const QvDevicePoint *points;
   QdInt count;
-  QdInt closed;
-  const char *instance; /* the instance the line belongs to */
-  QdInt polygon_selected, instance_selected;
-  uint8_t answer; /* set by the driver to non-zero: it also wants the instance's axes */
+  uint16_t closed; /* 1: another line leads from the last point to the first */
+  uint16_t polygon_selected, instance_selected;
+  const char *instance_name, *object_name; /* null: none */
+  uint8_t axis_x, axis_y, axis_z; /* 1: the line belongs to that axis of a selected instance */
+  uint8_t answer; /* set by the driver to non-zero: it wants the instance's axes if it is selected */
 } QvPolylineRecord;
 
 /* Ordered-dithering tables of one colour channel. */
@@ -123,7 +128,79 @@ QUIVEX_API void Qv_Output_Driver(const char *name, ...);
 QUIVEX_API void Qv_Inquire_Output_Driver(const char *name, ...);
 QUIVEX_API void Qv_Notify_Of_OD_Config_Change(QvOdConfig *config);
 
+QUIVEX_API void QV_Setup_BMP_Output_Driver(const char *name);
+QUIVEX_API void QV_Setup_GIF_Output_Driver(const char *name);
+QUIVEX_API void QV_Setup_JPEG_Output_Driver(const char *name);
 QUIVEX_API void QV_Setup_TARGA_Output_Driver(const char *name);
+QUIVEX_API void QV_Setup_TIFF_Output_Driver(const char *name);
+
+/* --- palettes and dithering ------------------------------------------------------------------- */
+
+/* For the callbacks of a driver that has reported a number of colours: a palette that suits it, sent
+ * to its setcolormap, and the place in it for a colour at a pixel. */
+QUIVEX_API void Qv_Generic_Colormap_Setup(void);
+QUIVEX_API void Qv_Generic_Colormap_Shutdown(void);
+QUIVEX_API uint16_t Qv_Generic_Map_Color(QdInt x, QdInt y, const QdColor *colour);
+
+/* Makes the dithering tables for 2 to 256 shades of each channel. Channels with the same shades share
+ * one. A success of 0 tells that the counts were refused. */
+QUIVEX_API void Qv_SetupDitherMatrices(QdInt red_shades, QdInt green_shades, QdInt blue_shades,
+                                       const QvDitherTable **red, const QvDitherTable **green,
+                                       const QvDitherTable **blue, QdInt *success);
+QUIVEX_API void Qv_FreeDitherMatrices(const QvDitherTable **red, const QvDitherTable **green,
+                                      const QvDitherTable **blue);
+
+/* Writes a grey ramp of red_shades colours, or a cube of red x green x blue colours, in which blue
+ * varies fastest. */
+QUIVEX_API void Qv_Compute_Colormap(QdInt grey, QdInt red_shades, QdInt green_shades,
+                                    QdInt blue_shades, QdColor *palette);
+
+/* Turns an image's bytes, places in its own palette, into places in the colour cube of at most 256
+ * colours that Qv_Compute_Colormap makes. */
+QUIVEX_API void Qv_Dither_Image(uint8_t *image, const QdColor *palette, QdInt width, QdInt height,
+                                QdInt red_shades, QdInt green_shades, QdInt blue_shades,
+                                QdInt *success);
+
+/* --- image files ------------------------------------------------------------------------------ */
+
+/* An image being loaded, row by row:
+ *
+ *   Qv_Image_Load(&image, "QX_TEXTURE_PATH", &status, qk_readheader, qk_gif, "name.gif", CMDEND);
+ *   Qv_Image_Load(&image, NULL, &status, qk_readscanline, CMDEND);   for each row
+ *   Qv_Image_Load(&image, NULL, &status, qk_close, CMDEND);
+ *
+ * The status is 0 for success, else 1. A failure closes the image. */
+typedef struct QdImageLoadInfo {
+  QdShort width, height;
+  QdShort channels;              /* 1: red only, 3, or 4 with alpha */
+  uint16_t rows_bottom_up;       /* 1: the first row is the bottom row */
+  uint8_t *red, *green, *blue, *alpha; /* one row each */
+  void *file;                    /* the library's own */
+  const char *path;              /* of the file found */
+  QdShort file_type;
+  uint16_t mark;
+  QdShort current_row;
+} QdImageLoadInfo;
+
+/* An image being saved by all enabled output drivers. The caller sets the first four fields, and
+ * fills the planes before each row:
+ *
+ *   Qv_Image_Save(&image, &status, qk_writeheader, CMDEND);
+ *   Qv_Image_Save(&image, &status, qk_writescanline, CMDEND);   for each row
+ *   Qv_Image_Save(&image, &status, qk_close, CMDEND); */
+typedef struct QdImageSaveInfo {
+  QdShort width, height; /* 2 to 8192 */
+  QdShort channels;      /* 1: red only, to 4 with alpha */
+  QdShort orientation;   /* 0: the top row comes first, 1: the bottom row */
+  uint8_t *red, *green, *blue, *alpha; /* one row each */
+  QvRgba *line;          /* the library's own */
+  uint16_t mark;
+  QdShort current_row;
+} QdImageSaveInfo;
+
+QUIVEX_API void Qv_Image_Load(QdImageLoadInfo *image, const char *path_variable, QdInt *status,
+                              QdToken command, ...);
+QUIVEX_API void Qv_Image_Save(QdImageSaveInfo *image, QdInt *status, QdToken command, ...);
 
 #ifdef __cplusplus
 }

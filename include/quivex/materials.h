@@ -9,6 +9,7 @@ extern "C" {
 #endif
 
 QUIVEX_API void Qv_Surface(const char *name, ...);
+QUIVEX_API void Qv_Inquire_Surface(const char *name, ...);
 
 #ifdef __cplusplus
 }

@@ -2,7 +2,7 @@
 #ifndef QUIVEX_RENDER_H
 #define QUIVEX_RENDER_H
 
-#include "quivex/core.h"
+#include "quivex/geometry.h"
 
 #ifdef __cplusplus
 extern "C" {
@@ -20,6 +20,47 @@ typedef struct QvRenderStatistics {
   QdFloat peak_memory; /* bytes */
 } QvRenderStatistics;
 
+/* What a host's own renderer is asked. It is set with the options `customcbptr`, `customparam1` and
+ * `customparam2`, and used by the render level `custom`. */
+enum {
+  QV_UDR_OPEN = 0,       /* a render begins: say what is wanted */
+  QV_UDR_INITIALIZE = 1, /* the view is known */
+  QV_UDR_INSTANCE = 2,   /* an instance follows */
+  QV_UDR_POLYGON = 3,
+  QV_UDR_END_PASS = 4,
+  QV_UDR_NEXT_PASS = 5,
+  QV_UDR_SHUT_DOWN = 6 /* also after a render that was aborted, where `status` is ignored */
+};
+
+/* One record serves all requests of a render. The host answers in it. */
+typedef struct QvUdrRequest {
+  uint16_t code;
+  QdInt user_word1, user_word2; /* what the host puts here comes back with the next request */
+  uint16_t status;              /* anything but 0 ends the render with a fatal report */
+
+  /* The host's wishes. */
+  uint8_t device_output; /* open and close the output device as well */
+  uint16_t pass_count;
+  uint8_t texture_wanted; /* only at QV_UDR_OPEN, like the image's size */
+  uint8_t tangents_wanted;
+  uint8_t clip_test_wanted;          /* leave out what lies outside of the view; set at first */
+  QdShort image_width, image_height; /* -1: the size that the options give */
+  QdFloat pixel_aspect;              /* -1: likewise */
+
+  uint16_t pass_number;               /* from 1 */
+  QdFloat form_scale_x, form_scale_y; /* the camera's window grows by them to fill the image */
+  QdMatrix view_matrix;               /* from the world to the eye */
+
+  const char *instance_name;
+  QdVector bbox_min, bbox_max; /* of its master object; endless for one without a box */
+  QdMatrix instance_matrix;    /* from the object, or the primitive, to the world */
+
+  uint8_t inside_view; /* the polygon's primitive lies wholly in view */
+  QvPipePoly *polygon; /* in world coordinates */
+} QvUdrRequest;
+
+typedef void (*QvCustomRendererCallback)(QvRenderState *state, QvUdrRequest *request);
+
 QUIVEX_API void Qv_Render(QdToken what, ...);
 
 QUIVEX_API void Qv_Camera(const char *name, ...);
@@ -30,6 +71,9 @@ QUIVEX_API void Qv_Manipulate_Camera(const char *name, ...);
 QUIVEX_API void Qv_Light(const char *name, ...);
 QUIVEX_API void Qv_Inquire_Light(const char *name, ...);
 
+/* The options of the current scene. The inquiry takes the same keywords, with pointers for the
+ * answers where the values stand:
+ * Qv_Option(qk_shading, qk_flat, CMDSEP, qk_resolution, size, CMDEND). */
 QUIVEX_API void Qv_Option(QdToken keyword, ...);
 QUIVEX_API void Qv_Inquire_Option(QdToken keyword, ...);
 

@@ -1,6 +1,7 @@
 // Vectors, polygons and matrices. Points are row vectors: p' = p M.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <span>
 #include <string>
@@ -223,3 +224,15 @@ void print_vector(const QdVector &v, bool end);
 void print_vector4(const QvPoint &v, bool end);
 
 }  // namespace qv
+
+// --- exact comparison, beside the public types ---------------------------------------------------
+
+inline bool operator==(const QvRgba &a, const QvRgba &b) {
+  return a.r == b.r && a.g == b.g && a.b == b.b && a.a == b.a;
+}
+inline bool operator==(const QvPoint &a, const QvPoint &b) {
+  return a.x == b.x && a.y == b.y && a.z == b.z && a.w == b.w;
+}
+inline bool operator==(const QdMatrix &a, const QdMatrix &b) {
+  return std::equal(&a.m[0][0], &a.m[0][0] + 16, &b.m[0][0]);
+}

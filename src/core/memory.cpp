@@ -1,5 +1,7 @@
 #include "core/memory.h"
 
+#include <sys/mman.h>
+
 #include <algorithm>
 #include <cstdlib>
 
@@ -15,6 +17,18 @@ void count_memory(int64_t bytes) {
   memory.current = std::max<int64_t>(memory.current + bytes, 0);
   memory.peak = std::max(memory.peak, memory.current);
   if (bytes > 0) memory.total += bytes;
+}
+
+static constexpr size_t kHugePage = size_t{2} << 20;
+
+void *allocate_large(size_t bytes) {
+  void *block = ::operator new(bytes, std::align_val_t(kHugePage), std::nothrow);
+  if (block) madvise(block, bytes / kHugePage * kHugePage, MADV_HUGEPAGE);
+  return block;
+}
+
+void free_large(void *block) {
+  ::operator delete(block, std::align_val_t(kHugePage));
 }
 
 void report_out_of_memory(const char *caller, size_t bytes) {

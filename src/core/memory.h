@@ -17,6 +17,11 @@ void count_memory(int64_t bytes);
 /// Reports that memory has run out, which is fatal.
 [[noreturn]] void report_out_of_memory(const char *caller, size_t bytes);
 
+/// From this size on, a block asks for huge pages: it is then ready for use many times faster.
+inline constexpr size_t kLargeBlock = size_t{4} << 20;
+void *allocate_large(size_t bytes);  ///< null when there is no memory
+void free_large(void *block);
+
 template <class T>
 struct CountingAllocator {
   using value_type = T;
@@ -28,7 +33,9 @@ struct CountingAllocator {
   T *allocate(size_t n) {
     void *block = nullptr;
     if (n <= SIZE_MAX / sizeof(T)) {
-      if constexpr (kOverAligned) {
+      if (is_large(n)) {
+        block = allocate_large(n * sizeof(T));
+      } else if constexpr (kOverAligned) {
         block = ::operator new(n * sizeof(T), std::align_val_t(alignof(T)), std::nothrow);
       } else {
         block = ::operator new(n * sizeof(T), std::nothrow);
@@ -40,7 +47,9 @@ struct CountingAllocator {
   }
   void deallocate(T *block, size_t n) {
     count_memory(-static_cast<int64_t>(n * sizeof(T)));
-    if constexpr (kOverAligned) {
+    if (is_large(n)) {
+      free_large(block);
+    } else if constexpr (kOverAligned) {
       ::operator delete(block, std::align_val_t(alignof(T)));
     } else {
       ::operator delete(block);
@@ -52,6 +61,7 @@ struct CountingAllocator {
   }
 
  private:
+  static bool is_large(size_t n) { return n >= kLargeBlock / sizeof(T); }
   static constexpr bool kOverAligned = alignof(T) > __STDCPP_DEFAULT_NEW_ALIGNMENT__;
 };
 

@@ -27,7 +27,8 @@ Code word_to_token(std::string_view word);
 /// Prints the word of a code with its first letter in upper case.
 void print_token_word(Code code);
 
-/// Procedural patterns and the colour models that may stand in their place; 0 and null when unknown.
+/// Procedural patterns and the colour models that may stand in their place; 0 and null when
+/// unknown.
 Code proc_texture_code_from_name(std::string_view name);
 const char *proc_texture_name_from_code(Code code);
 

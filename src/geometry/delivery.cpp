@@ -12,6 +12,7 @@ namespace {
 struct Delivery {
   QvSendPolyRecord record;
   PipeWants saved_wants;
+  Surface_Type *saved_surface;
   bool saved_fast_wireframe;
 };
 std::optional<Delivery> g_delivery;
@@ -29,6 +30,7 @@ bool Start_SendPolyDataDirectlyToHost(QvPolygonCallback callback, const intptr_t
   bool &fast_wireframe = qv_current_scene->opt.fast_wireframe;
   g_delivery = {{callback, user[0], user[1], user[2], user[3], 0, nullptr},
                 g_pipe_wants,
+                current_surface(),
                 std::exchange(fast_wireframe, false)};
   g_pipe_wants.vertex_attributes = true;
   g_pipe_wants.uv = texture_coordinates;
@@ -40,6 +42,7 @@ void End_SendPolyDataDirectlyToHost() {
   if (!g_delivery) return;
   qv_current_scene->opt.fast_wireframe = g_delivery->saved_fast_wireframe;
   g_pipe_wants = g_delivery->saved_wants;
+  restore_current_surface(g_delivery->saved_surface);
   g_delivery.reset();
 }
 

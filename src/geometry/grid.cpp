@@ -16,6 +16,7 @@ QvPipePoly fill_pipe(Corners corners, bool normals, bool uv, bool tangents) {
   for (const GridSample *corner : corners) {
     arrays.vertices[i] = vector_to_point(corner->position);
     if (normals) arrays.normals[i] = vector_to_point(corner->normal);
+    if (normals && corner->colour) arrays.colours[i] = *corner->colour;
     if (uv) arrays.texcoords[i] = corner->uv;
     if (tangents) {
       arrays.tangents_u[i] = vector_to_point(corner->tangent_u);
@@ -25,6 +26,10 @@ QvPipePoly fill_pipe(Corners corners, bool normals, bool uv, bool tangents) {
   }
   QvPipePoly poly = init_pipe_poly(count);
   if (normals) poly.num_normals = count;
+  if (const QvRgba *const colour = corners.begin()[2]->colour) {
+    poly.num_colours = normals ? count : 1;
+    if (!normals) arrays.colours[0] = *colour;
+  }
   poly.has_uv = uv;
   poly.has_tangents = tangents;
   return poly;
@@ -37,6 +42,13 @@ void emit_surface(Corners corners) {
   const bool smooth = wants.vertex_attributes;
   QvPipePoly poly = fill_pipe(corners, smooth, smooth && wants.uv, smooth && wants.tangents);
   if (smooth) poly.texture_kinds = kAllTextures;
+  render_polygon(poly);
+}
+
+void emit_end(Corners corners) {
+  const bool smooth = g_pipe_wants.vertex_attributes;
+  QvPipePoly poly = fill_pipe(corners, smooth, false, false);
+  if (smooth) poly.texture_kinds = kSolidTextures;
   render_polygon(poly);
 }
 

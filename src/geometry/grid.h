@@ -23,6 +23,7 @@ struct GridSample {
   QdVector position = {}, normal = {};
   QdVector uv = {};
   QdVector tangent_u = {}, tangent_v = {};
+  const QvRgba *colour = nullptr;  ///< null: that of the surface
 };
 
 struct GridRows {
@@ -40,8 +41,10 @@ struct GridRows {
 using Corners = std::initializer_list<const GridSample *>;
 
 /// A piece of a curved surface: each corner has its normal. A pass that does not want them gets the
-/// bare polygon, without texture.
+/// bare polygon, without texture, in the colour of its third corner.
 void emit_surface(Corners corners);
+/// A flat end of such a surface, which takes solid textures only.
+void emit_end(Corners corners);
 /// The quadrilateral of four samples, or two triangles.
 void emit_cell(const GridSample &a, const GridSample &b, const GridSample &c, const GridSample &d,
                bool triangles = false);

@@ -13,6 +13,8 @@
 
 namespace qv {
 
+struct QvIndexedPolygonsData;
+
 /// One element per vertex. They only grow, and growing loses their contents.
 struct PipeArrays {
   vec<QvPoint> vertices;
@@ -20,7 +22,22 @@ struct PipeArrays {
   vec<QvRgba> colours;
   vec<QdVector> texcoords;
   vec<QvPoint> tangents_u, tangents_v;
-  vec<QvPoint> ndc;  ///< after projection: x and y across the image, and the depth, 0 to 1
+
+  void reserve(int count) {
+    if (vertices.size() < static_cast<size_t>(count)) grow(count);
+  }
+  /// Points a polygon at the arrays.
+  void attach(QvPipePoly &poly) {
+    poly.vertices = vertices.data();
+    poly.normals = normals.data();
+    poly.colours = colours.data();
+    poly.texcoords = texcoords.data();
+    poly.tangents_u = tangents_u.data();
+    poly.tangents_v = tangents_v.data();
+  }
+
+ private:
+  void grow(int count);
 };
 
 /// What the pass and the current surface want from a primitive.
@@ -41,13 +58,25 @@ PipeArrays &pipe_reserve(int vertices);
 QvPipePoly init_pipe_poly(int vertices);
 
 /// Sends a polygon on its way. False when it was dropped: culled, clipped away or seen edge-on.
+/// What it points at is read only.
 bool render_polygon(QvPipePoly &poly);
 
-/// Makes a surface current for the polygons that follow.
+/// Lets the render method draw a whole mesh at once. False: its polygons are to be sent one by one.
+bool render_whole_mesh(const QvIndexedPolygonsData &mesh);
+
+/// Makes a surface current for the polygons that follow. During a delivery the wishes for texture
+/// coordinates and tangents stay those of the receiver.
 void setup_surface_for_render(Surface_Type &surface);
+/// The current surface; null for none.
+Surface_Type *current_surface();
+/// Ends the use of a surface where none is rendered any more: `surface` was current before.
+void restore_current_surface(Surface_Type *surface);
 
 /// The surface that the current instance supplies, for polygons that inherit it.
 Surface_Type *inherited_surface();
+
+/// True when the pass draws nothing but the picked polygons of meshes.
+bool draws_picked_polygons();
 
 /// The name of the instance being rendered, for reports.
 const char *current_instance_name();

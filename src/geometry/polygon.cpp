@@ -4,6 +4,7 @@
 
 #include "core/output.h"
 #include "geometry/pipeline.h"
+#include "scene/services.h"
 
 namespace qv {
 
@@ -26,6 +27,17 @@ std::optional<QvBoundingBox> Polygon::bounds(bool /*enumerate*/) {
     if (datum.kind == tok::VERTEX) update_bb(box, xyz(datum.value));
   }
   return box;
+}
+
+bool Polygon::visit_points(const std::function<void(const QdVector &)> &visit) const {
+  for (const PolygonDatum &datum : data) {
+    if (datum.kind == tok::VERTEX) visit(xyz(datum.value));
+  }
+  return true;
+}
+
+size_t polygon_datum_size() {
+  return sizeof(PolygonDatum);
 }
 
 void Polygon::render() {

@@ -30,6 +30,7 @@ struct Polygon : QvPrimitiveEntry {
   int count(Code kind) const;  ///< of the data; a pair of tangents counts as two
   /// Around the vertices. Polygons seldom have a stored box: their object has one for all of them.
   std::optional<QvBoundingBox> bounds(bool enumerate) override;
+  bool visit_points(const std::function<void(const QdVector &)> &visit) const override;
   void render() override;
   void list() const override;
   void write(BdfWriter &file) const override;

@@ -4,10 +4,15 @@
 
 #include "core/report.h"
 #include "geometry/box.h"
+#include "geometry/gencyl.h"
 #include "geometry/line.h"
+#include "geometry/mesh.h"
+#include "geometry/nurb.h"
+#include "geometry/patch.h"
 #include "geometry/polygon.h"
 #include "geometry/quadric.h"
 #include "geometry/rectangle.h"
+#include "geometry/revolve.h"
 #include "scene/services.h"
 
 namespace qv {
@@ -27,6 +32,11 @@ constexpr PrimitiveBlock kBlocks[] = {
     {kPolygonBlock, "QV_Read_BDF_Polygon()", QV_Read_BDF_Polygon},
     {kBoxBlock, "QV_Read_BDF_Box()", QV_Read_BDF_Box},
     {kLineBlock, "QV_Read_BDF_Line()", QV_Read_BDF_Line},
+    {kNurbPatchBlock, "QV_Read_BDF_NURB_Patch()", QV_Read_BDF_NURB_Patch},
+    {kPatchBlock, "QV_Read_BDF_Patch()", QV_Read_BDF_Patch},
+    {kGencylBlock, "QV_Read_BDF_GenCyl()", QV_Read_BDF_GenCyl},
+    {kRevolveBlock, "QV_Read_BDF_Revolve()", QV_Read_BDF_Revolve},
+    {kMeshBlock, "QV_Read_BDF_IndexedPolygons()", QV_Read_BDF_IndexedPolygons},
 };
 
 }  // namespace

@@ -8,6 +8,9 @@
 #include "geometry/cone.h"
 #include "geometry/define_polygon.h"
 #include "geometry/disc.h"
+#include "geometry/mesh.h"
+#include "geometry/nurb.h"
+#include "geometry/patch.h"
 #include "geometry/rectangle.h"
 #include "geometry/sphere.h"
 #include "quivex/geometry.h"
@@ -26,6 +29,8 @@ constexpr Kind kKinds[] = {
     {kw_sphere, define_sphere},       {kw_cone, define_cone},       {kw_cylinder, define_cylinder},
     {kw_disc, define_disc},           {kw_box, define_box},         {kw_prism, define_prism},
     {kw_rectangle, define_rectangle}, {kw_polygon, define_polygon},
+    {kw_patch, define_patch},         {kw_nurbpatch, define_nurb_patch},
+    {kw_indexedpolygons, define_indexedpolygons},
 };
 
 }  // namespace

@@ -51,6 +51,15 @@ bool parse_sweep(Args &args, float &angle);
 /// An integer of which the low 16 bits are kept.
 bool parse_short(Args &args, int16_t &value);
 
+/// A pointer that may be null.
+template <class T>
+bool parse_optional_pointer(Args &args, T *&out) {
+  if (args.peek()) return args.parse_pointer(out);
+  args.next_word();
+  out = nullptr;
+  return true;
+}
+
 /// Carries out Qv_Primitive once its kind is known.
 void define_primitive(QdToken kind, Args &args);
 

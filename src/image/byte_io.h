@@ -56,6 +56,12 @@ class ByteReader {
   bool ok_ = true;
 };
 
+/// A pixel of a row whose pixels have 1, 2, 4 or 8 bits, the leftmost in a byte's highest bits.
+inline int packed_pixel(const uint8_t *row, size_t x, int bits) {
+  const size_t bit = x * bits;
+  return row[bit / 8] >> (8 - bits - bit % 8) & ((1 << bits) - 1);
+}
+
 /// Writes little-endian. After a failed write ok() stays false and nothing more is written.
 class ByteWriter {
  public:

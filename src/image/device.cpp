@@ -90,7 +90,7 @@ bool open_driver(OutputDriver &driver, const QdColor &background, float alpha) {
   QV_Check_Output_Driver_Variables(driver, record.x_resolution, record.y_resolution,
                                    record.pixel_aspect, record.colour_count, record.origin_mode);
   driver.quantised = is_quantised(record);
-  if (qv_render_state.wireframe && !record.drawpolygon) refuse("OUTERR_OD_NOWIRE");
+  if (qv_render_state.wireframe && !record.drawpolygon && !record.setpixel) refuse("OUTERR_OD_NOWIRE");
   return true;
 }
 
@@ -272,30 +272,34 @@ bool send_encoded_rows(OutputDriver &driver) {
   return true;
 }
 
-void send_palette_images() {
+/// False after a report.
+bool send_palette_images() {
+  bool accepted = true;
   int made = 0;
   for (OutputDriver *driver : g_device.drivers) {
     if (!driver->quantised || !driver->record.enabled) continue;
     const int colours = palette_size(*driver);
-    if (colours != made && !g_device.quantizer->quantize(colours)) return;
+    if (colours != made && !g_device.quantizer->quantize(colours)) return false;
     made = colours;
     driver->set_palette(g_device.quantizer->palette());
     const QvGenericColormap &map = driver->record.colormap;
     if (!call_driver(*driver, driver->record.setcolormap, map.palette_count, 0, map.palette)) {
       report_driver(Severity::error, "OUTERR_OD_CMAP", "flush_output_device()", *driver);
+      accepted = false;
     }
-    if (!send_encoded_rows(*driver)) return;
+    if (!send_encoded_rows(*driver)) return false;
   }
+  return accepted;
 }
 
-void finish_device_file() {
+bool finish_device_file() {
   const Code mode = qv_current_scene->opt.display_mode;
   if (mode == tok::POSTSCRIPT) WriteTrailer(g_device.file.get(), "None");
   if (mode == tok::POLYFILE) write_polygon_file_trailer(g_device.file.get());
-  if (!close_written_file(std::move(g_device.file))) {
-    report(Severity::error, "OUTERR_FILE_WRITE", "flush_output_device()", "output device",
-           qv_current_scene->opt.device_file_name);
-  }
+  if (close_written_file(std::move(g_device.file))) return true;
+  report(Severity::error, "OUTERR_FILE_WRITE", "flush_output_device()", "output device",
+         qv_current_scene->opt.device_file_name);
+  return false;
 }
 
 }  // namespace
@@ -329,27 +333,31 @@ bool open_output_device() {
   return true;
 }
 
-void flush_output_device() {
-  if (!qv_current_scene->devices_open) return;
-  if (g_device.quantizer && !qv_abort_in_progress) send_palette_images();
+bool flush_output_device() {
+  if (!qv_current_scene->devices_open) return true;
+  bool written = !g_device.quantizer || qv_abort_in_progress || send_palette_images();
   for (OutputDriver *driver : g_device.drivers) {
     if (driver->record.enabled && !call_driver(*driver, driver->record.flush)) {
       report_driver(Severity::error, "OUTERR_OD_FLUSH", "flush_output_device()", *driver);
+      written = false;
     }
   }
-  if (g_device.file) finish_device_file();
+  return (!g_device.file || finish_device_file()) && written;
 }
 
-void close_output_device() {
+bool close_output_device() {
+  bool written = true;
   for (OutputDriver *driver : std::exchange(g_device.drivers, {})) {
     if (!call_driver(*driver, driver->record.close)) {
       report_driver(Severity::error, "OUTERR_OD_CLOSE", "close_output_device()", *driver);
+      written = false;
     }
     driver->record.opened = 0;
     driver->quantised = false;
   }
   g_device = {};
   if (qv_current_scene) qv_current_scene->devices_open = false;
+  return written;
 }
 
 FILE *output_device_file() {

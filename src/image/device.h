@@ -33,8 +33,8 @@ extern ImageSaveSize g_image_save_size;
 /// nothing is left open. What is still open of an earlier image is closed first.
 bool open_output_device();
 
-/// Ends an image.
-void flush_output_device();
+/// Ends an image. False after a driver or a file has failed.
+bool flush_output_device();
 
 /// The file of a display mode that writes one; null for the others.
 FILE *output_device_file();

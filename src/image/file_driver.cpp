@@ -4,6 +4,7 @@
 #include <charconv>
 #include <cmath>
 #include <cstring>
+#include <ctime>
 
 #include "core/colour.h"
 #include "core/library.h"
@@ -103,6 +104,15 @@ bool setup_file_driver(Keyword keyword, const char *driver_name) {
   if (!configure_output_driver(driver_name, args)) return false;
   qv_current_scene->output_drivers.find(driver_name)->file_format = &format;
   return true;
+}
+
+std::string creation_note(std::string_view driver) {
+  const std::time_t now = std::time(nullptr);
+  std::tm date = {};
+  localtime_r(&now, &date);
+  char text[64];
+  std::strftime(text, sizeof text, "Image created on %m/%d/%Y at %H:%M:%S with ", &date);
+  return std::string(text).append("the Quivex rendering library. ").append(driver);
 }
 
 // --- options -------------------------------------------------------------------------------------
@@ -357,7 +367,27 @@ bool FileDriver::end_image() {
 
 }  // namespace qv
 
+void QV_Setup_BMP_Output_Driver(const char *name) {
+  qv::api_entry_check("QV_Setup_BMP_Output_Driver()");
+  qv::setup_file_driver(qv::kw_bmp, name);
+}
+
+void QV_Setup_GIF_Output_Driver(const char *name) {
+  qv::api_entry_check("QV_Setup_GIF_Output_Driver()");
+  qv::setup_file_driver(qv::kw_gif, name);
+}
+
+void QV_Setup_JPEG_Output_Driver(const char *name) {
+  qv::api_entry_check("QV_Setup_JPEG_Output_Driver()");
+  qv::setup_file_driver(qv::kw_jpeg, name);
+}
+
 void QV_Setup_TARGA_Output_Driver(const char *name) {
   qv::api_entry_check("QV_Setup_TARGA_Output_Driver()");
   qv::setup_file_driver(qv::kw_targa, name);
+}
+
+void QV_Setup_TIFF_Output_Driver(const char *name) {
+  qv::api_entry_check("QV_Setup_TIFF_Output_Driver()");
+  qv::setup_file_driver(qv::kw_tiff, name);
 }

@@ -38,6 +38,9 @@ std::unique_ptr<FileDriver> make_rle_driver();
 std::unique_ptr<FileDriver> make_targa_driver();
 std::unique_ptr<FileDriver> make_tiff_driver();
 
+/// "Image created on 12/31/1999 at 23:59:59 with ", this library's name and the driver's.
+std::string creation_note(std::string_view driver);
+
 /// Gives a driver the callbacks and defaults of a file format. False after a report.
 bool setup_file_driver(Keyword format, const char *driver_name);
 
@@ -107,6 +110,8 @@ class FileDriver {
   const Palette &palette() const { return palette_; }
 
   ByteWriter &out() { return out_; }
+  /// For libraries that write to an open file.
+  FILE *stream() { return file_.get(); }
   const std::string &path() const { return path_; }
   /// For libraries that open the path themselves.
   void close_file() { file_.reset(); }

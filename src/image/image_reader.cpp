@@ -36,11 +36,19 @@ bool ImageReader::accept_size(int64_t width, int64_t height) {
   return true;
 }
 
+bool ImageReader::accept_size(const char *caller, int64_t width, int64_t height) {
+  if (accept_size(width, height)) return true;
+  report(Severity::error, "ERR_IMAGE_SIZE", caller, width, height, kMaxSide);
+  return false;
+}
+
 std::unique_ptr<ImageReader> ImageReader::ReadImageHeader(Code type, std::string_view name,
-                                                          File file, const std::string &path) {
+                                                          File file, const std::string &path,
+                                                          int frame) {
   const auto format = std::ranges::find(kFormats, type, &ReadableFormat::type);
   const bool known = format != std::end(kFormats);
   std::unique_ptr<ImageReader> reader = known ? format->make() : nullptr;
+  if (reader) reader->frame_ = frame;
   if (!reader || !reader->open(std::move(file), path)) {
     report(Severity::error, "ERR_TXTR_FILE_DECODE", "ReadImageHeader()",
            known ? format->name : "unknown", name);

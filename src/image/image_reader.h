@@ -31,9 +31,9 @@ class ImageReader {
  public:
   /// Opens an image of a file type (tok::TARGA, TIFFIMG ...) from an open file, which it takes
   /// over. `name` is the image's name in reports. Null after a report. The image closes with the
-  /// reader.
+  /// reader. `frame` counts from 1 and chooses a picture of an animation (tok::FLIC).
   static std::unique_ptr<ImageReader> ReadImageHeader(Code type, std::string_view name, File file,
-                                                      const std::string &path);
+                                                      const std::string &path, int frame = 1);
   virtual ~ImageReader() = default;
 
   const ImageInfo &info() const { return info_; }
@@ -50,7 +50,10 @@ class ImageReader {
   /// Keeps the sizes that the header states. False for an empty image, or one that is larger than
   /// any part of the library takes.
   bool accept_size(int64_t width, int64_t height);
+  /// The same, with a report.
+  bool accept_size(const char *caller, int64_t width, int64_t height);
   int rows_read() const { return rows_read_; }
+  int frame() const { return frame_; }
 
   ImageInfo info_;
 
@@ -58,6 +61,7 @@ class ImageReader {
   std::string name_;
   const char *description_ = nullptr;
   int rows_read_ = 0;
+  int frame_ = 1;
 };
 
 std::unique_ptr<ImageReader> make_bmp_reader();

@@ -5,6 +5,8 @@
 
 namespace qv {
 
+struct QvInstance;
+
 /// Readies the environment and reflection maps of all surfaces for the current view.
 void setup_env_map_matrices();
 
@@ -14,5 +16,11 @@ struct ReflectionPlane {
 };
 /// The world-space plane of the automatic reflection map being rendered.
 ReflectionPlane get_reflectmap_plane();
+
+/// True when the automatic map being rendered is to leave the instance out.
+bool is_left_out_of_current_map(const QvInstance &instance);
+
+/// Ends the rendering of an automatic map that is aborted.
+void restore_after_envmap();
 
 }  // namespace qv

@@ -70,6 +70,4 @@ void xform_lights_to_eye_space(Follow follow);
 /// Recomputes the output resolution; closes the output devices when it has changed.
 void check_camera_resolution_change();
 
-void list_matrices(const char *file_name);
-
 }  // namespace qv

@@ -50,17 +50,7 @@ AutoMapParse parse(Keyword sub_keyword, Args &args, QvAutoMapSettings &settings)
     case kw_antialias:
       return read_antialias(
           args, [&] { return args.parse_enabled(settings.antialias); },
-          [&] {
-            const int32_t *samples;
-            if (!args.parse_long_array(2, true, samples)) return false;
-            if (fits(samples[0], 1) && fits(samples[1], 1)) {
-              settings.oversample_x = static_cast<int16_t>(samples[0]);
-              settings.oversample_y = static_cast<int16_t>(samples[1]);
-            } else {
-              report(Severity::error, "ERR_AA_OSP", args.caller());
-            }
-            return true;
-          });
+          [&] { return parse_oversample(args, settings.oversample_x, settings.oversample_y); });
 
     case kw_cullingoverride: {
       QdToken culling;
@@ -139,6 +129,18 @@ AutoMapParse as_caller(const char *name, Args &args, Parser parser) {
 }
 
 }  // namespace
+
+bool parse_oversample(Args &args, int16_t &x, int16_t &y) {
+  const int32_t *samples;
+  if (!args.parse_long_array(2, true, samples)) return false;
+  if (fits(samples[0], 1) && fits(samples[1], 1)) {
+    x = static_cast<int16_t>(samples[0]);
+    y = static_cast<int16_t>(samples[1]);
+  } else {
+    report(Severity::error, "ERR_AA_OSP", args.caller());
+  }
+  return true;
+}
 
 AutoMapParse QV_Parse_Common_AutoEnvMap_Params(QdToken sub_keyword, Args &args,
                                                QvAutoMapSettings &settings) {

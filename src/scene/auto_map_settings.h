@@ -23,4 +23,7 @@ AutoMapParse QV_Parse_Common_AutoEnvMap_Params(QdToken sub_keyword, Args &args,
 AutoMapParse QV_Retrieve_Common_AutoEnvMap_Params(QdToken sub_keyword, Args &args,
                                                   const QvAutoMapSettings &settings);
 
+/// Reads two oversampling factors. One below 1 is reported, and both stay as they were.
+bool parse_oversample(Args &args, int16_t &x, int16_t &y);
+
 }  // namespace qv

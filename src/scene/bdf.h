@@ -86,7 +86,9 @@ class BdfWriter {
 
   // Run-length compressed arrays as complete packets.
   void compressed_shorts(uint16_t opcode, std::span<const uint16_t> values);
-  void compressed_vertices(uint16_t opcode, std::span<const QdVector> vertices);
+  /// With `rest` behind them in the packet.
+  void compressed_vertices(uint16_t opcode, std::span<const QdVector> vertices,
+                           std::span<const std::byte> rest = {});
 
   /// False once a write has failed.
   bool ok() const { return ok_; }
@@ -152,8 +154,7 @@ class BdfReader {
   void fail() { failed_ = true; }
   bool failed() const { return failed_; }
 
-  // Values of the current packet. Floats are always finite: another value is reported and reads as
-  // 0.
+  // Values of the current packet. A float that is no finite number is reported and reads as 0.
   int16_t read_short();
   int32_t read_long();
   float read_float();
@@ -239,8 +240,7 @@ class BdfReader {
   bool failed_ = false;
 };
 
-// --- codes that files keep for tokens
-// --------------------------------------------------------------
+// --- codes that files keep for tokens ------------------------------------------------------------
 
 // A writer that hands in another token than those of the format is an internal error. For a code
 // that the format does not know the answer is 0, which no token is; an unknown filter is DISABLED.
@@ -255,8 +255,7 @@ Code Convert_CullingType_From_BDF_Token(uint16_t code);
 uint16_t Convert_TYPEx_To_BDF_Token(Code type);
 Code Convert_TYPEx_From_BDF_Token(uint16_t code);
 
-// --- names that clash and references that wait
-// -----------------------------------------------------
+// --- names that clash and references that wait ---------------------------------------------------
 
 /// A free name made from one that is taken ("box#2"); later references to it are translated.
 std::string QV_BDF_MakeNameUnique(Code kind, std::string_view name);
@@ -284,8 +283,7 @@ void QV_BDF_AddResolveInfo(Resolve kind, std::string_view referring, std::string
 void QV_BDF_ResolveData();
 void QV_BDF_Free_ResolveInfo();
 
-// --- files
-// -----------------------------------------------------------------------------------------
+// --- files ---------------------------------------------------------------------------------------
 
 struct BdfSelection {
   std::string pattern;  ///< of names; empty: all
@@ -318,8 +316,7 @@ bool read_scene_file(const char *name, uint32_t select_mask, const BdfSelection 
 bool read_scene(std::span<const unsigned char> bytes, const std::string &path, uint32_t select_mask,
                 const BdfSelection &selection);
 
-// --- the blocks of a file: the rest is declared in scene/services.h
-// -----------------------------------
+// --- the blocks of a file: the rest is declared in scene/services.h ------------------------------
 
 void write_bdf_objects(BdfWriter &file, const BdfSelection &selection);
 bool read_bdf_object(BdfReader &file);

@@ -24,6 +24,15 @@ namespace qv {
 /// Tokens in the order of their codes in the file; a 0 stands for a code that is not used.
 using FileCodes = std::span<const Code>;
 
+/// One of several numbers that share a packet, with its limits.
+template <class T>
+struct BoundedReal {
+  T &value;
+  float low = 0, high = FLT_MAX;
+};
+template <class T>
+BoundedReal(T &, float = 0, float = FLT_MAX) -> BoundedReal<T>;
+
 class BdfFieldWriter {
  public:
   explicit BdfFieldWriter(BdfWriter &file) : file_(file) {}
@@ -33,12 +42,19 @@ class BdfFieldWriter {
   void flag(uint16_t opcode, bool value) { file_.shorts(opcode, value); }
   void number(uint16_t opcode, int value, int = 0, int = 0) { file_.shorts(opcode, value); }
   void real(uint16_t opcode, float value, float = 0, float = 0) { file_.floats(opcode, value); }
+  template <class... T>
+  void reals(uint16_t opcode, const BoundedReal<T> &...reals) {
+    file_.floats(opcode, reals.value...);
+  }
   void wide_real(uint16_t opcode, double value, float = 0) {
     file_.double_array(opcode, {&value, 1});
   }
   void colour(uint16_t opcode, const QvRgba &value) { file_.vector4(opcode, value); }
   void colour(uint16_t opcode, const QdColor &value) { file_.vector4(opcode, opaque(value)); }
   void vertex(uint16_t opcode, const QdVector &value) { file_.vertex(opcode, value); }
+  void matrix(uint16_t opcode, const std::optional<QdMatrix> &value) {
+    if (value) file_.matrix(opcode, *value);
+  }
   void culling(uint16_t opcode, Code value) {
     file_.shorts(opcode, Convert_CullingType_To_BDF_Token(value));
   }
@@ -84,6 +100,10 @@ class BdfFieldReader {
   void real(uint16_t opcode, float &field, float low = -FLT_MAX, float high = FLT_MAX) {
     if (at(opcode)) file_.read_float(field, low, high);
   }
+  template <class... T>
+  void reals(uint16_t opcode, const BoundedReal<T> &...reals) {
+    if (at(opcode)) (read_real(reals), ...);
+  }
   /// A field that the file keeps as a double.
   void wide_real(uint16_t opcode, float &field, float low = -FLT_MAX) {
     if (!at(opcode)) return;
@@ -102,6 +122,9 @@ class BdfFieldReader {
   }
   void vertex(uint16_t opcode, QdVector &field) {
     if (at(opcode)) field = file_.read_vertex();
+  }
+  void matrix(uint16_t opcode, std::optional<QdMatrix> &field) {
+    if (at(opcode)) field = file_.read_matrix();
   }
   void culling(uint16_t opcode, Code &field) {
     if (at(opcode)) set_code(field, Convert_CullingType_From_BDF_Token(file_.read_short()));
@@ -134,6 +157,12 @@ class BdfFieldReader {
   }
 
  private:
+  template <class T>
+  void read_real(const BoundedReal<T> &real) {
+    float value = real.value;
+    file_.read_float(value, real.low, real.high);
+    real.value = static_cast<T>(value);
+  }
   void set_code(Code &field, Code value) {
     if (value) {
       field = value;
@@ -147,8 +176,7 @@ class BdfFieldReader {
   bool found_ = false;
 };
 
-// --- settings that several blocks hold
-// ---------------------------------------------------------------
+// --- settings that several blocks hold -----------------------------------------------------------
 
 void antialias_fields(auto &f, auto &enabled, auto &oversample_x, auto &oversample_y) {
   f.flag(13, enabled);

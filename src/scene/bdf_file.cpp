@@ -143,8 +143,7 @@ bool is_scene_file(const char *name, const char *path_variable) {
          std::memcmp(bytes, kSignature.data(), kSignature.size()) == 0;
 }
 
-// --- the argument lists of the commands
-// ----------------------------------------------------------------
+// --- the argument lists of the commands ----------------------------------------------------------
 
 bool parse_select_mask(Args &args, uint32_t &mask) {
   const int32_t *value;

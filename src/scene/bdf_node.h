@@ -17,9 +17,9 @@ void write_node_blocks(BdfWriter &file, const HierarchyNode &node);
 bool read_node_setting(BdfReader &file, uint16_t opcode, HierarchyNode &node);
 
 /// Writes the entities of a list that are selected. A plain name must exist.
-template <class T>
+template <class T, class Write>
 void write_selected(BdfWriter &file, const BdfSelection &selection, const NamedList<T> &list,
-                    T *(*find)(std::string_view), void (*write)(BdfWriter &, const T &)) {
+                    T *(*find)(std::string_view), Write write) {
   if (!selection.pattern.empty() && !text_has_wildcards(selection.pattern)) {
     if (const T *entity = find(selection.pattern)) write(file, *entity);
     return;

@@ -25,8 +25,7 @@ constexpr Code kPatterns[] = {tok::TYPE1, tok::TYPE2, tok::TYPE3, tok::TYPE4};
 constexpr Code kAxes[] = {tok::X_AXIS, tok::Y_AXIS, tok::Z_AXIS};
 constexpr Code kFogTypes[] = {tok::LINEAR, 0, tok::EXPONENTIAL};
 
-// --- sub-blocks
-// ----------------------------------------------------------------------------------------
+// --- sub-blocks ----------------------------------------------------------------------------------
 
 void write_colour_map(BdfWriter &file, const ColourMap &map) {
   file.string(10, map.name);
@@ -144,8 +143,7 @@ void solarize_fields(BdfFieldReader &f, SceneOptions &o) {
   if (f.at(14)) f.file().read_short();
 }
 
-// --- the whole block
-// -------------------------------------------------------------------------------------
+// --- the whole block -----------------------------------------------------------------------------
 
 void subdivision_fields(auto &f, auto &s) {
   f.number(2144, s.cone, 1);

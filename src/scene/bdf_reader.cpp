@@ -45,8 +45,7 @@ void reverse_bytes(T &value) {
 
 }  // namespace
 
-// --- packets
-// ---------------------------------------------------------------------------------------
+// --- packets -------------------------------------------------------------------------------------
 
 bool BdfReader::read_header(Header &out) {
   constexpr char kCaller[] = "QV_Read_BDF_PacketHeader()";
@@ -157,8 +156,7 @@ bool BdfReader::end_packet(const char *caller, const Header &header, size_t star
   return false;
 }
 
-// --- values
-// ----------------------------------------------------------------------------------------
+// --- values --------------------------------------------------------------------------------------
 
 template <class T>
 void BdfReader::take(std::span<T> out) {
@@ -321,8 +319,7 @@ QvBoundingBox BdfReader::read_bounding_box() {
   return {minimum, read_vertex()};
 }
 
-// --- run-length compressed arrays
-// --------------------------------------------------------------------
+// --- run-length compressed arrays ----------------------------------------------------------------
 
 /// Hands `count` values to `emit` and answers how many the runs held: the last may reach too far.
 template <class T, class Emit>

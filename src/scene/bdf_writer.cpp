@@ -120,14 +120,17 @@ void BdfWriter::compressed_shorts(uint16_t opcode, std::span<const uint16_t> val
   array(opcode, body.bytes());
 }
 
-void BdfWriter::compressed_vertices(uint16_t opcode, std::span<const QdVector> vertices) {
+void BdfWriter::compressed_vertices(uint16_t opcode, std::span<const QdVector> vertices,
+                                    std::span<const std::byte> rest) {
   Encoder body;
   body.put(static_cast<int32_t>(vertices.size()));
   body.put(kFloatPrecision);
   for (float QdVector::*axis : {&QdVector::x, &QdVector::y, &QdVector::z}) {
     body.put_runs(vertices.size(), [&](size_t i) { return vertices[i].*axis; });
   }
-  array(opcode, body.bytes());
+  header(opcode, static_cast<int64_t>(body.bytes().size() + rest.size()));
+  put_bytes(body.bytes());
+  put_bytes(rest);
 }
 
 }  // namespace qv

@@ -1,5 +1,6 @@
 #include "scene/bounding_box.h"
 
+#include "core/output.h"
 #include "core/report.h"
 #include "scene/hierarchy.h"
 
@@ -26,6 +27,14 @@ std::array<QvPoint, 8> bbox_to_corners(const QvBoundingBox &box) {
            {x0, y1, z1, 1},
            {x0, y0, z1, 1},
            {x1, y0, z1, 1}}};
+}
+
+void print_bounding_box(const std::optional<QvBoundingBox> &box) {
+  if (!box) return;
+  QV_Printf("\t\t\tBounding box:\n\t\t\t\t");
+  print_vector(box->minimum, false);
+  QV_Printf(" to ");
+  print_vector(box->maximum, true);
 }
 
 QvBoundingBox transform_bb(const QvBoundingBox &box, const QdMatrix &m) {

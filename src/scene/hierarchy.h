@@ -11,6 +11,7 @@
 #include "scene/exceptions.h"
 #include "scene/node.h"
 #include "scene/primitive.h"
+#include "scene/raytrace_data.h"
 #include "scene/surface.h"
 #include "scene/texture.h"
 
@@ -103,6 +104,7 @@ struct QvInstance : HierarchyNode, QvInstanceAttributes {
   HierarchyNode *parent = nullptr;  ///< null while it is attached to none
   bool selected = false;            ///< picked
   bool left_out_of_maps = false;    ///< the automatic maps of some instances may leave it out
+  std::unique_ptr<QvRaytraceInstanceData> raytrace;  ///< once prepared for ray tracing
 };
 
 /// A named collection of objects, instances and lights; an entity is in one group at most.

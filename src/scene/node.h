@@ -138,6 +138,7 @@ class CountedRef {
   T &operator*() const { return *target_; }
   explicit operator bool() const { return target_ != nullptr; }
   bool operator==(const T *other) const { return target_ == other; }
+  bool operator==(const CountedRef &) const = default;
 
  private:
   void count(int change) {

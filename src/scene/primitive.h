@@ -1,6 +1,7 @@
 // One primitive of a master object. Each kind derives its record from QvPrimitiveEntry.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 
@@ -22,6 +23,8 @@ struct QvPrimitiveEntry {
   /// The box in the primitive's own space. A primitive that the host generates asks for it, and
   /// with `enumerate` takes it from the polygons when the host has none.
   virtual std::optional<QvBoundingBox> bounds(bool /*enumerate*/) { return bounding_box; }
+  /// Hands over the points that the primitive is made of; false when it is made of none.
+  virtual bool visit_points(const std::function<void(const QdVector &)> &) const { return false; }
   /// Prints the primitive for the listing of its object.
   virtual void list() const {}
   /// Writes the primitive's block of the binary scene file.
@@ -36,6 +39,7 @@ struct QvPrimitiveEntry {
 struct SurfaceSwitch : QvPrimitiveEntry {
   explicit SurfaceSwitch(Surface_Type *surface)
       : QvPrimitiveEntry(tok::SURFACE), surface(surface) {}
+  bool visit_points(const std::function<void(const QdVector &)> &) const override { return true; }
   void write(BdfWriter &) const override;
   void list() const override;
 

@@ -19,11 +19,16 @@ bool read_primitive_block(BdfReader &file, uint16_t opcode, bool &known);
 /// from 1.
 bool convert_object_to_indexed_polygons(QvObject &object, int which);
 void Reset_Patch_Subdivisions();
+/// Writes all objects as a script, to a file or with null to standard output.
+void write_objects_script(const char *file_name);
+/// The bytes of a polygon's entry, for the listing of options.
+size_t polygon_datum_size();
 
 // --- image -----------------------------------------------------------------------------------------
 
 void init_output_resolution();
-void close_output_device();
+/// False after a report when a driver could not finish its image.
+bool close_output_device();
 void QV_Delete_OutputDriver(const char *name);
 void list_output_drivers(const char *name);
 
@@ -51,6 +56,8 @@ bool read_bdf_texture(BdfReader &file, const BdfSelection &selection);
 void free_texture_mipmaps(const char *name);
 void unload_texture_images(const char *name);
 void free_postage_stamps();
+/// Prints the options of the texture filters.
+void print_filter_options();
 /// The colour map of that name, read from its file if need be; null after a report.
 ColourMap *find_or_load_colormap(std::string_view name);
 void free_auto_cubenvmap_images(const char *instance_name);
@@ -98,6 +105,9 @@ void render_world_changed_selection();
 void update_background_type(Code scheme, std::string_view name = {});
 void display_area(float image_aspect, std::span<const float, 4> crop);
 void get_render_statistics(QvRenderStatistics &out);
+void list_matrices(const char *file_name);
+/// The bytes of a span of the scanline renderer, for the listing of options.
+size_t segment_size();
 
 // --- render: picking -----------------------------------------------------------------------------------
 

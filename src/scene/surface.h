@@ -1,15 +1,11 @@
 // Surfaces: named materials.
 #pragma once
 
-#include <memory>
 #include <optional>
-#include <vector>
 
 #include "scene/texture.h"
 
 namespace qv {
-
-struct QvSurfaceTexture;
 
 /// Surroundings painted on the surface: four colours from the ground to the zenith.
 struct QvChromeParams {
@@ -20,6 +16,8 @@ struct QvChromeParams {
   QvRgba horizon = {0, 0, 0, 1};
   QvRgba sky = {0.78f, 0.78f, 0.78f, 1};
   QvRgba zenith = {0.59f, 0.59f, 0.78f, 1};
+
+  bool operator==(const QvChromeParams &) const = default;
 };
 
 /// Special ways of drawing a polygon of the surface.
@@ -27,6 +25,8 @@ struct QvRenderModelParams {
   struct ZbufferOutline {
     bool enabled = false;
     QvRgba colour = {};
+
+    bool operator==(const ZbufferOutline &) const = default;
   } zbuffer_outline;
 
   struct Outline {
@@ -35,6 +35,8 @@ struct QvRenderModelParams {
     Code mode = tok::OUTLINE;  ///< OUTLINE, INTERIOR or BOTH
     QvRgba colour = {};
     float min_interior_area = 1e-5f;
+
+    bool operator==(const Outline &) const = default;
   } outline;
 
   struct Extrude {
@@ -44,6 +46,8 @@ struct QvRenderModelParams {
     bool front_face = false, side_faces = false, back_face = false;
     bool use_vanishing_point = false;
     QvPoint vanishing_point = {};
+
+    bool operator==(const Extrude &) const = default;
   } extrude;
 
   /// The polygon's image on planes across the x, y and z axis.
@@ -53,14 +57,15 @@ struct QvRenderModelParams {
     float plane_position[3] = {};
     float colour_scale = 0;
     QvRgba plane_colour[3] = {};
+
+    bool operator==(const FakeShadow &) const = default;
   } fake_shadow;
+
+  bool operator==(const QvRenderModelParams &) const = default;
 };
 
-struct Surface_Type : Comm_Type {
-  explicit Surface_Type(std::string name);
-  ~Surface_Type();
-
-  int32_t users = 0;  ///< objects, instances, surface switches and mesh polygons that link it
+/// What a surface looks like: all that a copy takes over.
+struct SurfaceSettings {
   bool pass_to_children = true;
   bool bdf_save = true;
 
@@ -90,7 +95,14 @@ struct Surface_Type : Comm_Type {
 
   std::optional<QvChromeParams> chrome;
   std::optional<QvRenderModelParams> render_model;
-  std::vector<std::unique_ptr<QvSurfaceTexture>> layers;
+
+  bool operator==(const SurfaceSettings &) const = default;
+};
+
+struct Surface_Type : Comm_Type, SurfaceSettings {
+  explicit Surface_Type(std::string name) : Comm_Type(tok::SURFACE, std::move(name)) {}
+
+  int32_t users = 0;  ///< objects, instances, surface switches and mesh polygons that link it
 };
 using SurfaceRef = CountedRef<Surface_Type>;
 

@@ -1,6 +1,7 @@
 #include "scene/user_data.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 
 #include "core/args.h"
@@ -46,8 +47,7 @@ UserDataItem *find_item(std::string_view name) {
   return items ? items->find(name) : nullptr;
 }
 
-// --- listing
-// -------------------------------------------------------------------------------------------
+// --- listing -------------------------------------------------------------------------------------
 
 template <class T>
 std::vector<T> values_of(const UserDataItem &item) {
@@ -56,34 +56,24 @@ std::vector<T> values_of(const UserDataItem &item) {
   return values;
 }
 
-/// Prints to a file, or without one to the text output.
-template <class... T>
-void print(FILE *file, const char *format, T... values) {
-  if (file) {
-    std::fprintf(file, format, values...);
-  } else {
-    QV_Printf(format, values...);
-  }
-}
-
 void list_elements(FILE *file, const UserDataItem &item) {
   switch (item.type) {
     case UserDataType::character: {
       const char *text = reinterpret_cast<const char *>(item.data.data());
-      print(file, "\t\t[Char Array] = %.*s\n", static_cast<int>(item.data.size()), text);
+      std::fprintf(file, "\t\t[Char Array] = %.*s\n", static_cast<int>(item.data.size()), text);
       return;
     }
     case UserDataType::short_integer: {
       int index = 0;
       for (const int16_t value : values_of<int16_t>(item)) {
-        print(file, "\t\t[QdShort # %d] = %d\n", index++, value);
+        std::fprintf(file, "\t\t[QdShort # %d] = %d\n", index++, value);
       }
       return;
     }
     case UserDataType::integer: {
       int index = 0;
       for (const int32_t value : values_of<int32_t>(item)) {
-        print(file, "\t\t[QdInt # %d] = %d\n", index++, value);
+        std::fprintf(file, "\t\t[QdInt # %d] = %d\n", index++, value);
       }
       return;
     }
@@ -95,13 +85,13 @@ void list_elements(FILE *file, const UserDataItem &item) {
   for (int i = 0; i < item.count; ++i) {
     const float *v = &values[layout_of(item.type).count * i];
     if (item.type == UserDataType::real) {
-      print(file, "\t\t[QdFloat # %d] = %f\n", i, v[0]);
+      std::fprintf(file, "\t\t[QdFloat # %d] = %f\n", i, v[0]);
     } else if (item.type == UserDataType::matrix) {
-      print(file, "\t\t[QdMatrix # %d] = \n", i);
-      for (int k = 0; k < 16; ++k) print(file, "\t\t\t%f\n", v[k]);
+      std::fprintf(file, "\t\t[QdMatrix # %d] = \n", i);
+      for (int k = 0; k < 16; ++k) std::fprintf(file, "\t\t\t%f\n", v[k]);
     } else {
       const char *name = item.type == UserDataType::colour ? "QdColor" : "QdVector";
-      print(file, "\t\t[%s # %d] = %f %f %f\n", name, i, v[0], v[1], v[2]);
+      std::fprintf(file, "\t\t[%s # %d] = %f %f %f\n", name, i, v[0], v[1], v[2]);
     }
   }
 }
@@ -109,20 +99,30 @@ void list_elements(FILE *file, const UserDataItem &item) {
 void list_items(FILE *file) {
   const auto &items = qv_current_scene->user_data;
   if (!items || items->empty()) {
-    print(file, "No user data values defined\n");
+    std::fprintf(file, "No user data values defined\n");
   } else {
-    print(file, "User data values:\n");
+    std::fprintf(file, "User data values:\n");
     for (const UserDataItem &item : *items) {
-      print(file, "\t'%s', Number of items = %d, BDF save flag = %d:\n", item.name.c_str(),
-            item.count, item.bdf_save ? 1 : 0);
+      std::fprintf(file, "\t'%s', Number of items = %d, BDF save flag = %d:\n", item.name.c_str(),
+                   item.count, item.bdf_save ? 1 : 0);
       list_elements(file, item);
     }
   }
-  print(file, "\n");
+  std::fprintf(file, "\n");
 }
 
-// --- scene files
-// ---------------------------------------------------------------------------------------
+void list_to_text_output() {
+  char *text = nullptr;
+  size_t size = 0;
+  FILE *stream = open_memstream(&text, &size);
+  if (!stream) return;
+  list_items(stream);
+  std::fclose(stream);
+  QV_Printf("%s", text);
+  std::free(text);
+}
+
+// --- scene files ---------------------------------------------------------------------------------
 
 void write_item(BdfWriter &file, const UserDataItem &item) {
   const BdfWriter::Block block(file, 1086);
@@ -214,7 +214,7 @@ bool set_user_data(std::string_view name, bool save, int32_t count, int type, co
 }
 
 void list_user_data(const char *file_name) {
-  if (!file_name) return list_items(nullptr);
+  if (!file_name) return list_to_text_output();
   const File file =
       QV_Search_Open_File(file_name, "wb", qv_current_scene->opt.confirm_overwrites, nullptr);
   if (!file) {

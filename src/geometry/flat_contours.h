@@ -1,0 +1,66 @@
+// The contours of a flat polygon in its own plane: whether they are sound, and how they lie in each
+// other.
+#pragma once
+
+#include <optional>
+
+#include "geometry/box_tree.h"
+#include "geometry/tessellator.h"
+
+namespace qv {
+
+/// Twice the area of a triangle, negative for one that runs clockwise.
+inline double turn(const FlatPoint &a, const FlatPoint &b, const FlatPoint &c) {
+  return (b.u - a.u) * (c.v - a.v) - (b.v - a.v) * (c.u - a.u);
+}
+
+class FlatContours {
+ public:
+  struct Contour {
+    int32_t first, end;  ///< of its points
+    double area = 0;     ///< twice of it
+    bool clockwise = false;
+    vec<int32_t> holes = {};  ///< of an outline, the smallest first
+  };
+
+  /// `starts` holds the first point of each contour. Those without area are left out.
+  FlatContours(const vec<Vector3d> &points, const vec<size_t> &starts);
+
+  /// Finds faults and tells outlines from holes. The rest is for polygons without a fault.
+  TessError check();
+
+  const vec<FlatPoint> &points() const { return flat_; }
+  const Contour &contour(int32_t number) const { return contours_[number]; }
+  const vec<int32_t> &outlines() const { return outlines_; }  ///< the largest first
+
+  /// True when the line between two points meets no edge but those that begin or end there.
+  bool is_free(int32_t a, int32_t b) const;
+  bool line_meets(int32_t a, int32_t b, int32_t from, int32_t to) const;
+
+ private:
+  int32_t next_point(int32_t point) const {
+    const Contour &contour = contours_[owner_[point]];
+    return point + 1 < contour.end ? point + 1 : contour.first;
+  }
+  /// Calls test(edge) for the edges near the line between two points, until it answers true.
+  template <class Test>
+  bool any_edge_near(int32_t a, int32_t b, Test test) const;
+
+  void project(const vec<Vector3d> &points);
+  bool is_flat(const Contour &contour, const vec<Vector3d> &points) const;
+  void measure(Contour &contour) const;
+  TessError check_self_intersection(const Contour &contour) const;
+  bool meets_one_before(const Contour &contour) const;
+  vec<int32_t> contours_around(int32_t number) const;
+  TessError tess_classify_contours();
+
+  vec<Contour> contours_;
+  vec<int32_t> outlines_;
+  vec<int32_t> owner_;  ///< the contour of each point, -1 for none
+  TessError fault_ = TessError::none;
+  Vector3d normal_;  ///< of the first contour, unit length
+  vec<FlatPoint> flat_;
+  std::optional<BoxTree> edges_;  ///< by the points where they begin
+};
+
+}  // namespace qv

@@ -1,0 +1,171 @@
+#include <numbers>
+
+#include "core/library.h"
+#include "core/report.h"
+#include "geometry/mesh_operations.h"
+#include "geometry/mesh_search.h"
+
+namespace qv {
+
+namespace {
+
+constexpr char kCaller[] = "QV_IndexedPolygons_Calc_Normals()";
+
+/// The faces around a vertex, the last polygon first. One that uses it twice counts twice.
+using Neighbours = std::span<const int32_t>;
+
+/// The faces of a mesh by their vertices.
+class VertexFaces {
+ public:
+  /// False after an interrupt.
+  bool build(const QvIndexedPolygonsData &mesh) {
+    starts_.assign(mesh[kVertices].data.size() + 2, 0);
+    for_each_corner(mesh, [&](int32_t, int32_t vertex) { ++starts_[vertex + 1]; });
+    for (size_t i = 1; i < starts_.size(); ++i) starts_[i] += starts_[i - 1];
+    // Filled from their ends, the lists run backwards.
+    faces_.resize(starts_.back());
+    vec<size_t> ends(starts_.begin() + 1, starts_.end());
+    return for_each_corner(
+        mesh, [&](int32_t face, int32_t vertex) { faces_[--ends[vertex]] = face; }, true);
+  }
+
+  Neighbours around(int32_t vertex) const {
+    return {faces_.data() + starts_[vertex], starts_[vertex + 1] - starts_[vertex]};
+  }
+
+ private:
+  template <class Use>
+  static bool for_each_corner(const QvIndexedPolygonsData &mesh, Use use, bool progress = false) {
+    for (const MeshPolygon polygon : mesh.polygons()) {
+      if (progress && polygon.number % 500 == 0) {
+        report(Severity::info, "INFO_IP_COMPNORM_PASS1", kCaller, polygon.number,
+               mesh.num_polygons());
+        if (check_user_interrupt(polygon.number, mesh.num_polygons())) return false;
+      }
+      if (polygon.size < 3) continue;
+      for (const int32_t vertex : mesh.corners(kVertices, polygon)) {
+        if (vertex != kHoleMarker) use(polygon.number, vertex);
+      }
+    }
+    return true;
+  }
+
+  vec<size_t> starts_;  ///< by the vertex's index, which counts from 1
+  vec<int32_t> faces_;
+};
+
+/// Normals as they are created. One that was among the last is used again.
+class NormalPool {
+ public:
+  int32_t index_of(const QdVector &normal) {
+    int32_t newest = -1;
+    const int32_t oldest = static_cast<int32_t>(normals_.size()) - kWindow;
+    recent_.visit_near(normal, [&](int32_t i) {
+      if (i < oldest || i < newest) return false;
+      if (!is_same(normals_[i], normal)) return true;
+      newest = i;
+      return false;
+    });
+    if (newest < 0) {
+      newest = static_cast<int32_t>(normals_.size());
+      recent_.add(normal, newest);
+      normals_.push_back(normal);
+    }
+    return newest + 1;
+  }
+  vec<QdVector> take() { return std::move(normals_); }
+
+ private:
+  static constexpr int32_t kWindow = 300;
+  static constexpr float kTolerance = 1e-5f;
+
+  static bool is_same(const QdVector &a, const QdVector &b) {
+    return std::abs(a.x - b.x) < kTolerance && std::abs(a.y - b.y) < kTolerance &&
+           std::abs(a.z - b.z) < kTolerance;
+  }
+
+  vec<QdVector> normals_;
+  PointGrid recent_{kTolerance, 4 * kWindow};
+};
+
+/// `smooth(polygon, neighbours, faces)` answers the sum of the normals that a corner takes.
+template <class Smooth>
+std::optional<int32_t> calc_normals(QvIndexedPolygonsData &mesh, Smooth smooth) {
+  if (mesh.empty()) return 0;
+  // A face without area has no normal and does not bend its neighbours'.
+  vec<QdVector> faces(mesh.sizes.size());
+  for (const MeshPolygon polygon : mesh.polygons()) {
+    QdVector normal;
+    if (polygon.size >= 3 && make_indexed_normal(mesh, polygon, normal)) {
+      faces[polygon.number] = normal;
+    }
+  }
+  VertexFaces vertex_faces;
+  if (!vertex_faces.build(mesh)) return std::nullopt;
+
+  NormalPool pool;
+  vec<int32_t> indices(mesh.num_indices(), kNoValue);
+  for (const MeshPolygon polygon : mesh.polygons()) {
+    const int32_t p = polygon.number, count = mesh.num_polygons();
+    if (p % 1000 == 0) report(Severity::info, "INFO_IP_COMPNORM_PASS2", kCaller, p, count);
+    if (p % 500 == 0 && check_user_interrupt(p, count)) return std::nullopt;
+    if (polygon.size < 3) continue;
+    int32_t *out = &indices[polygon.first];
+    for (const int32_t vertex : mesh.corners(kVertices, polygon)) {
+      if (vertex == kHoleMarker) {
+        *out++ = kHoleMarker;
+        continue;
+      }
+      const Neighbours neighbours = vertex_faces.around(vertex);
+      QdVector normal = faces[p];
+      if (neighbours.size() > 1) {
+        normal = smooth(p, neighbours, faces);
+        if (vector_normalize_length(normal) < 0) normal = faces[p];
+      }
+      if (dot(normal, normal) == 0) normal = {0, 0, 1};
+      *out++ = pool.index_of(normal);
+    }
+  }
+
+  MeshChannel &normals = mesh[kNormals];
+  normals = {pool.take(), std::move(indices)};
+  if (normals.empty()) normals = {};
+  return static_cast<int32_t>(normals.data.size());
+}
+
+}  // namespace
+
+std::optional<int32_t> calc_normals_by_angle(QvIndexedPolygonsData &mesh, float crease_angle) {
+  const auto threshold = static_cast<float>(std::cos(crease_angle * (std::numbers::pi / 180)));
+  return calc_normals(mesh, [&](int32_t p, Neighbours neighbours, const vec<QdVector> &faces) {
+    QdVector sum = {};
+    for (const int32_t q : neighbours) {
+      if (q == p || std::clamp(dot(faces[p], faces[q]), -1.0f, 1.0f) > threshold) {
+        sum = sum + faces[q];
+      }
+    }
+    return sum;
+  });
+}
+
+std::optional<int32_t> calc_normals_by_masks(QvIndexedPolygonsData &mesh,
+                                             std::span<const uint32_t> masks) {
+  return calc_normals(mesh, [&](int32_t p, Neighbours neighbours, const vec<QdVector> &faces) {
+    if (masks[p] == 0) return faces[p];
+    // A neighbour brings its other groups along.
+    uint32_t group = masks[p], before;
+    do {
+      before = group;
+      for (const int32_t q : neighbours) {
+        if (masks[q] & group) group |= masks[q];
+      }
+    } while (group != before);
+    QdVector sum = {};
+    for (const int32_t q : neighbours) {
+      if (masks[q] & group) sum = sum + faces[q];
+    }
+    return sum;
+  });
+}
+
+}  // namespace qv

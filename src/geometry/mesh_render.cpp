@@ -1,0 +1,140 @@
+#include "geometry/mesh.h"
+#include "geometry/pipeline.h"
+#include "scene/scene.h"
+
+namespace qv {
+
+namespace {
+
+/// Hands the polygons of one mesh to the pipeline.
+class MeshRenderer {
+ public:
+  explicit MeshRenderer(const QvIndexedPolygonsData &mesh)
+      : mesh_(mesh),
+        wireframe_(qv_current_scene->opt.render_level == tok::WIREFRAME),
+        transparent_(qv_current_scene->opt.transparency),
+        switches_surfaces_(!mesh.surfaces.empty() &&
+                           !(wireframe_ && qv_current_scene->opt.fast_wireframe)),
+        picked_only_(draws_picked_polygons()),
+        arrays_(pipe_reserve(*std::ranges::max_element(mesh.sizes))) {}
+
+  void render() {
+    for (const MeshPolygon polygon : mesh_.polygons()) {
+      if (switches_surfaces_) use_surface(mesh_.surfaces[polygon.number].get());
+      if (polygon.size < 3) continue;
+      if (picked_only_ && !is_selected(polygon)) continue;
+      render(polygon);
+    }
+  }
+
+ private:
+  bool is_selected(const MeshPolygon &polygon) const {
+    return !mesh_.selected.empty() && mesh_.selected[polygon.number];
+  }
+
+  void use_surface(Surface_Type *surface) {
+    if (!surface || surface == surface_) return;
+    surface_ = surface;
+    if (surface->name == kInheritedSurface) surface = inherited_surface();
+    if (surface) setup_surface_for_render(*surface);
+  }
+
+  void render(const MeshPolygon &polygon) {
+    const std::span<const int32_t> vertex_list = mesh_.corners(kVertices, polygon);
+    const Contour outline = outer_contour(vertex_list);
+    if (outline.size == vertex_list.size()) {
+      send(polygon, outline, nullptr);
+      return;
+    }
+    // Holes lie in the plane of the outline, whichever way they turn.
+    QdVector normal;
+    make_indexed_normal(mesh_, polygon, normal);
+    bool visible = true;
+    for_each_contour(vertex_list, [&](const Contour &contour) {
+      if (contour.first == 0) {
+        visible = send(polygon, contour, nullptr);
+      } else if (visible) {
+        send(polygon, contour, &normal);
+      }
+    });
+  }
+
+  /// False when the pipeline has dropped the contour.
+  bool send(const MeshPolygon &polygon, const Contour &contour, const QdVector *plane_of_hole) {
+    const int size = static_cast<int>(contour.size);
+    if (size < 2 || (size < 3 && !wireframe_)) return true;
+    QvPipePoly poly = init_pipe_poly(size);
+    poly.closed = size > 2;
+    poly.texture_kinds = 0xc0;
+    poly.polygon_selected = is_selected(polygon);
+    poly.is_hole = plane_of_hole != nullptr;
+    poly.plane_normal = plane_of_hole;
+    poly.hole_vertex_count = polygon.size - static_cast<int>(contour.first + contour.size);
+
+    const size_t first = polygon.first + contour.first;
+    gather(kVertices, first, size, arrays_.vertices, vector_to_point);
+    const PipeWants &wants = g_pipe_wants;
+    if (wants.vertex_attributes) {
+      if (gather(kNormals, first, size, arrays_.normals, vector_to_point)) poly.num_normals = size;
+      if (gather_colours(first, size)) poly.num_colours = size;
+      poly.has_uv =
+          wants.uv && gather(kTextures, first, size, arrays_.texcoords, [](const QdVector &t) {
+            return QdVector{t.x, t.y, 1};
+          });
+    }
+    if (wants.tangents && (wants.vertex_attributes || !wireframe_)) {
+      poly.has_tangents = gather(kUTangents, first, size, arrays_.tangents_u, vector_to_point) &&
+                          gather(kVTangents, first, size, arrays_.tangents_v, vector_to_point);
+    }
+    return render_polygon(poly);
+  }
+
+  /// Copies a contour's values of a channel. False when a corner has none.
+  template <class T, class Convert>
+  bool gather(MeshChannelId id, size_t first, int size, vec<T> &out, Convert convert) const {
+    const MeshChannel &channel = mesh_[id];
+    if (channel.empty()) return false;
+    const int32_t *const indices = mesh_.indices(id).data() + first;
+    for (int k = 0; k < size; ++k) {
+      if (indices[k] < 1) return false;
+      out[k] = convert(channel.at(indices[k]));
+    }
+    return true;
+  }
+
+  bool gather_colours(size_t first, int size) {
+    vec<QvRgba> &out = arrays_.colours;
+    const QvRgba own = g_pipe_wants.colour;
+    const bool coloured = gather(kColours, first, size, out, [&](const QdVector &c) {
+      return QvRgba{c.x, c.y, c.z, own.a};
+    });
+    // A host that collects polygons is told the mesh's own colours only.
+    if (!transparent_ || (!coloured && active_delivery())) return coloured;
+    int k = 0;
+    const bool faded = gather(kOpacities, first, size, out, [&](const QdVector &opacity) {
+      QvRgba colour = coloured ? out[k] : own;
+      colour.a = opacity.x;
+      ++k;
+      return colour;
+    });
+    return coloured || faded;
+  }
+
+  const QvIndexedPolygonsData &mesh_;
+  const bool wireframe_, transparent_, switches_surfaces_, picked_only_;
+  PipeArrays &arrays_;
+  Surface_Type *surface_ = nullptr;  ///< last set
+};
+
+}  // namespace
+
+void IndexedPolygons::render() {
+  if (!mesh.empty() && !render_whole_mesh(mesh)) MeshRenderer(mesh).render();
+}
+
+bool IndexedPolygons::visit_points(const std::function<void(const QdVector &)> &visit) const {
+  std::ranges::for_each(mesh[kVertices].data, visit);
+  return true;
+}
+
+}  // namespace qv

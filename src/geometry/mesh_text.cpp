@@ -1,0 +1,198 @@
+// Meshes in listings and as script text.
+#include <charconv>
+
+#include "core/files.h"
+#include "core/output.h"
+#include "core/report.h"
+#include "geometry/mesh.h"
+#include "scene/scene.h"
+#include "scene/services.h"
+
+namespace qv {
+
+namespace {
+
+/// The surface that a channel's text names with a polygon, null for none.
+const Surface_Type *own_surface(const QvIndexedPolygonsData &mesh, MeshChannelId id,
+                                const MeshPolygon &polygon) {
+  return id == kVertices && !mesh.surfaces.empty() ? mesh.surfaces[polygon.number].get() : nullptr;
+}
+
+}  // namespace
+
+// --- listings ------------------------------------------------------------------------------------
+
+namespace {
+
+void list_channel(const QvIndexedPolygonsData &mesh, MeshChannelId id) {
+  const MeshChannel &channel = mesh[id];
+  const char *const title = kMeshChannelNames[id].title;
+  if (channel.empty()) return;
+  QV_Printf("\n\t\t\t%s:\n", title);
+  for (const QdVector &v : channel.data) QV_Printf("\t\t\t\t%.3f %.3f %.3f\n", v.x, v.y, v.z);
+
+  QV_Printf("\n\t\t\t%s indice list:\n", title);
+  if (channel.shared) {
+    QV_Printf("\t\t\t\t%s indices shared with vertex indices\n", title);
+    return;
+  }
+  std::string line;
+  for (const MeshPolygon polygon : mesh.polygons()) {
+    line = "\t\t\t\t";
+    if (id == kVertices) line.append("(").append(std::to_string(polygon.size)).append(")  ");
+    for (const int32_t index : mesh.corners(id, polygon)) {
+      line.append(std::to_string(index)).append(" ");
+    }
+    const Surface_Type *const surface = own_surface(mesh, id, polygon);
+    if (surface) {
+      const bool inherited = surface->name == kInheritedSurface;
+      line.append(", \"").append(inherited ? "(surface inherited from parent)" : surface->name);
+      line.append("\"");
+    }
+    QV_Printf("%s\n", line.c_str());
+  }
+}
+
+}  // namespace
+
+void IndexedPolygons::list() const {
+  constexpr const char *kCounts[kMeshChannels] = {
+      "vertices",   "normals",    "colours",       "texture coordinates",
+      "U tangents", "V tangents", "opacity values"};
+  QV_Printf("\t\tIndexedPolygons:\n");
+  print_bounding_box(bounding_box);
+  QV_Printf("\n\t\t\tNumber of polygons = %zu\n", mesh.sizes.size());
+  QV_Printf("\t\t\tNumber of indices per group = %zu\n", mesh.num_indices());
+  for (int id = 0; id < kMeshChannels; ++id) {
+    QV_Printf("\t\t\tNumber of %s = %zu\n", kCounts[id], mesh.channels[id].data.size());
+  }
+  for (int id = 0; id < kMeshChannels; ++id) list_channel(mesh, static_cast<MeshChannelId>(id));
+  QV_Printf("\n");
+}
+
+// --- scripts -------------------------------------------------------------------------------------
+
+namespace {
+
+/// Script text on its way to a file. Numbers do not depend on the locale.
+class ScriptText {
+ public:
+  explicit ScriptText(FILE *file) : file_(file) {}
+  ScriptText(const ScriptText &) = delete;
+  ~ScriptText() { flush(); }
+
+  ScriptText &operator<<(std::string_view text) {
+    constexpr size_t kBlock = 1 << 16;
+    text_ += text;
+    if (text_.size() > kBlock) flush();
+    return *this;
+  }
+  ScriptText &operator<<(size_t number) { return *this << std::to_string(number); }
+  ScriptText &operator<<(int32_t number) { return *this << std::to_string(number); }
+  /// "(0.5, 1, 0)"
+  ScriptText &operator<<(const QdVector &v) {
+    char text[60];
+    char *end = text;
+    char before = '(';
+    for (const float value : {v.x, v.y, v.z}) {
+      *end++ = before;
+      if (before == ',') *end++ = ' ';
+      end = std::to_chars(end, std::end(text), value, std::chars_format::general, 6).ptr;
+      before = ',';
+    }
+    *end++ = ')';
+    return *this << std::string_view(text, end - text);
+  }
+
+ private:
+  void flush() {
+    std::fwrite(text_.data(), 1, text_.size(), file_);
+    text_.clear();
+  }
+
+  FILE *file_;
+  std::string text_;
+};
+
+void write_indexedpolygons_script_arrays(ScriptText &out, const QvIndexedPolygonsData &mesh,
+                                         MeshChannelId id) {
+  const MeshChannel &channel = mesh[id];
+  if (channel.empty()) return;
+  out << "\t" << kMeshChannelNames[id].script_word << " = (\n";
+  for (const QdVector &value : channel.data) out << "\t" << value << ",\n";
+  if (channel.shared) {
+    out << "\t), indices = ( shared ),\n";
+    return;
+  }
+  out << "\t), indices = (\n";
+  for (const MeshPolygon polygon : mesh.polygons()) {
+    out << "\t";
+    if (id == kVertices) out << polygon.size << ", ";
+    out << "( ";
+    const char *separator = "";
+    for (const int32_t index : mesh.corners(id, polygon)) {
+      out << separator << index;
+      separator = ",";
+    }
+    if (const Surface_Type *surface = own_surface(mesh, id, polygon)) {
+      out << ", surface = \"" << surface->name << "\"";
+    }
+    out << "),\n";
+  }
+  out << "),\n";
+}
+
+void write_indexedpolygons_script(ScriptText &out, const IndexedPolygons &primitive) {
+  constexpr const char *kCounts[kMeshChannels] = {"numvertices", "numnormals",   "numcolours",
+                                                  "numtextures", "numutangents", "numvtangents",
+                                                  "numopacities"};
+  const QvIndexedPolygonsData &mesh = primitive.mesh;
+  out << "indexedpolygons (\n";
+  out << "\tnumpolygons = " << mesh.sizes.size() << ",\n";
+  out << "\tnumindices = " << mesh.num_indices() << ",\n";
+  for (int id = 0; id < kMeshChannels; ++id) {
+    out << "\t" << kCounts[id] << " = " << mesh.channels[id].data.size() << ",\n";
+  }
+  if (const std::optional<QvBoundingBox> &box = primitive.bounding_box) {
+    out << "\tboundingbox = (" << box->minimum << ", " << box->maximum << "),\n";
+  }
+  for (int id = 0; id < kMeshChannels; ++id) {
+    write_indexedpolygons_script_arrays(out, mesh, static_cast<MeshChannelId>(id));
+  }
+}
+
+void write_objects(FILE *file) {
+  ScriptText out(file);
+  for (const QvObject &object : qv_current_scene->objects) {
+    bool begun = false;
+    for (const auto &primitive : object.primitives) {
+      if (primitive->kind != tok::INDEXEDPOLYGONS) continue;
+      if (!begun) out << "define object \"" << object.name << "\" {\n";
+      begun = true;
+      write_indexedpolygons_script(out, static_cast<const IndexedPolygons &>(*primitive));
+      out << "\t);\n";
+    }
+    if (begun) out << "}\n\n";
+  }
+}
+
+}  // namespace
+
+void write_objects_script(const char *file_name) {
+  if (qv_current_scene->objects.empty()) {
+    QV_Printf("No objects are currently defined\n");
+    return;
+  }
+  if (!file_name) return write_objects(stdout);
+  File file = QV_Search_Open_File(file_name, "w", false, nullptr);
+  if (!file) {
+    QV_Printf("Error opening file '%s'\n", file_name);
+    return;
+  }
+  write_objects(file.get());
+  if (!close_written_file(std::move(file))) {
+    report(Severity::error, "OUTERR_FILE_WRITE", "write_objects_script()", "list", file_name);
+  }
+}
+
+}  // namespace qv

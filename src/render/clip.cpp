@@ -1,0 +1,211 @@
+#include "render/clip.h"
+
+#include <array>
+
+#include "image/device.h"
+#include "materials/environment_maps.h"
+#include "render/pass.h"
+#include "render/view.h"
+#include "scene/scene.h"
+
+namespace qv {
+namespace {
+
+/// What lies at a x + b y + c z + d >= 0 stays.
+struct Plane {
+  float a, b, c, d;
+  float at(const QvPoint &p) const { return a * p.x + b * p.y + c * p.z + d; }
+};
+
+struct ViewVolume {
+  std::array<Plane, 7> planes = {};  ///< left, right, bottom, top, near, far and the mirror
+  int count = 6;
+};
+ViewVolume g_volume;
+
+/// The plane of the reflection map being rendered: what stands before the mirror is not seen in it.
+Plane mirror_plane() {
+  const ReflectionPlane mirror = get_reflectmap_plane();
+  const QdVector point = transform_position(mirror.point, g_view.world_to_eye);
+  QdVector normal = transform_vector(mirror.normal, g_view.eye_to_world);
+  vector_normalize_length(normal);
+  const Plane plane = {normal.x, normal.y, normal.z, -dot(point, normal)};
+  // The eye itself is always cut off.
+  return plane.d > 0 ? Plane{-plane.a, -plane.b, -plane.c, -plane.d} : plane;
+}
+
+/// The planes that a point lies beyond, as bits.
+unsigned planes_beyond(const QvPoint &p) {
+  unsigned beyond = 0;
+  for (int i = 0; i < g_volume.count; ++i) {
+    beyond |= static_cast<unsigned>(!(g_volume.planes[i].at(p) >= 0)) << i;
+  }
+  return beyond;
+}
+
+/// The two places that a polygon goes to and fro between, plane by plane.
+PipeArrays g_clipped[2];
+
+template <class T>
+T between(const T &p, const T &c, float t);
+template <>
+QvPoint between(const QvPoint &p, const QvPoint &c, float t) {
+  return {p.x + t * (c.x - p.x), p.y + t * (c.y - p.y), p.z + t * (c.z - p.z), 1};
+}
+template <>
+QvRgba between(const QvRgba &p, const QvRgba &c, float t) {
+  return {p.r + t * (c.r - p.r), p.g + t * (c.g - p.g), p.b + t * (c.b - p.b),
+          p.a + t * (c.a - p.a)};
+}
+template <>
+QdVector between(const QdVector &p, const QdVector &c, float t) {
+  return p + (c - p) * t;
+}
+
+/// One plane's cut through a polygon.
+class PlaneCut {
+ public:
+  PlaneCut(const QvPipePoly &from, const Plane &plane, PipeArrays &to)
+      : from_(from),
+        plane_(plane),
+        to_(to),
+        normals_(from.num_normals > 1),
+        colours_(from.num_colours > 1) {}
+
+  /// The number of vertices that are left.
+  int run() {
+    int previous = from_.closed ? from_.num_vertices - 1 : 0;
+    float d_previous = plane_.at(from_.vertices[previous]);
+    if (!from_.closed && d_previous >= 0) add_vertex(0);
+    for (int current = from_.closed ? 0 : 1; current < from_.num_vertices; ++current) {
+      const float d_current = plane_.at(from_.vertices[current]);
+      const bool stays = d_current >= 0;
+      if (stays != (d_previous >= 0)) add_crossing(previous, d_previous, current, d_current);
+      if (stays) add_vertex(current);
+      previous = current;
+      d_previous = d_current;
+    }
+    if (!normals_ && from_.num_normals) to_.normals[0] = from_.normals[0];
+    if (!colours_ && from_.num_colours) to_.colours[0] = from_.colours[0];
+    return count_;
+  }
+
+ private:
+  void add_vertex(int i) {
+    to_.vertices[count_] = from_.vertices[i];
+    if (normals_) to_.normals[count_] = from_.normals[i];
+    if (colours_) to_.colours[count_] = from_.colours[i];
+    if (from_.has_uv) to_.texcoords[count_] = from_.texcoords[i];
+    if (from_.has_tangents) {
+      to_.tangents_u[count_] = from_.tangents_u[i];
+      to_.tangents_v[count_] = from_.tangents_v[i];
+    }
+    ++count_;
+  }
+
+  void add_crossing(int p, float dp, int c, float dc) {
+    const float t = dp / (dp - dc);
+    const int farther = std::abs(dp) > std::abs(dc) ? p : c;
+    const auto direction = [&](const QvPoint *directions) {
+      QdVector v = xyz(between(directions[p], directions[c], t));
+      return vector_normalize_length(v) < 0 ? directions[farther] : vector_to_point(v);
+    };
+    to_.vertices[count_] = between(from_.vertices[p], from_.vertices[c], t);
+    if (normals_) to_.normals[count_] = direction(from_.normals);
+    if (colours_) to_.colours[count_] = between(from_.colours[p], from_.colours[c], t);
+    if (from_.has_uv) to_.texcoords[count_] = between(from_.texcoords[p], from_.texcoords[c], t);
+    if (from_.has_tangents) {
+      to_.tangents_u[count_] = direction(from_.tangents_u);
+      to_.tangents_v[count_] = direction(from_.tangents_v);
+    }
+    ++count_;
+  }
+
+  const QvPipePoly &from_;
+  const Plane &plane_;
+  PipeArrays &to_;
+  const bool normals_, colours_;
+  int count_ = 0;
+};
+
+}  // namespace
+
+void setup_view_clipping() {
+  const Camera_Type::Settings &camera = qv_current_scene->active_camera->settings;
+  SetUpClipping(camera.projection == tok::PERSPECTIVE, camera.window_distance,
+                camera.window_width * g_output_fit.x_scale,
+                camera.window_height * g_output_fit.y_scale, camera.hither, camera.yon);
+}
+
+void SetUpClipping(bool perspective, float distance, float width, float height, float hither,
+                   float yon) {
+  const float w = width / 2, h = height / 2, d = distance;
+  if (perspective) {
+    g_volume.planes = {{{d, 0, w, 0}, {-d, 0, w, 0}, {0, d, h, 0}, {0, -d, h, 0}}};
+  } else {
+    g_volume.planes = {{{1, 0, 0, w}, {-1, 0, 0, w}, {0, 1, 0, h}, {0, -1, 0, h}}};
+  }
+  g_volume.planes[4] = {0, 0, 1, -hither};
+  g_volume.planes[5] = {0, 0, -1, yon};
+  if (g_pass.mirrored) g_volume.planes[6] = mirror_plane();
+  g_volume.count = g_pass.mirrored ? 7 : 6;
+}
+
+Inside bbox_clip_test(const QvBoundingBox &box) {
+  std::array<QvPoint, 8> corners = bbox_to_corners(box);
+  transform_points(corners, g_view.primitive_to_eye);
+  const CrossedPlanes crossed = crossed_planes(corners);
+  if (crossed.outside) return Inside::outside;
+  return crossed.planes ? Inside::partly : Inside::wholly;
+}
+
+CrossedPlanes crossed_planes(std::span<const QvPoint> points) {
+  unsigned any = 0, all = ~0u;
+  for (const QvPoint &p : points) {
+    const unsigned beyond = planes_beyond(p);
+    any |= beyond;
+    all &= beyond;
+  }
+  return {any, all != 0};
+}
+
+bool ClipPolygon(QvPipePoly &poly, unsigned planes) {
+  int target = 0;
+  for (int i = 0; planes; ++i, planes >>= 1) {
+    if (!(planes & 1)) continue;
+    PipeArrays &to = g_clipped[target];
+    to.reserve(2 * poly.num_vertices);
+    const int left = PlaneCut(poly, g_volume.planes[i], to).run();
+    if (left == 0) return false;
+    to.attach(poly);
+    poly.num_vertices = left;
+    if (poly.num_normals > 1) poly.num_normals = left;
+    if (poly.num_colours > 1) poly.num_colours = left;
+    target = 1 - target;
+  }
+  return true;
+}
+
+void free_clip_buffers() {
+  for (PipeArrays &arrays : g_clipped) arrays = {};
+}
+
+bool ClipSinglePolygon(std::vector<QvPoint> &polygon) {
+  const CrossedPlanes crossed = crossed_planes(polygon);
+  if (crossed.outside || !crossed.planes) {
+    if (crossed.outside) polygon.clear();
+    return !polygon.empty();
+  }
+  QvPipePoly poly = {};
+  poly.num_vertices = static_cast<int>(polygon.size());
+  poly.closed = 1;
+  poly.vertices = polygon.data();
+  if (ClipPolygon(poly, crossed.planes)) {
+    polygon.assign(poly.vertices, poly.vertices + poly.num_vertices);
+  } else {
+    polygon.clear();
+  }
+  return false;
+}
+
+}  // namespace qv

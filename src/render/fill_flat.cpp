@@ -1,0 +1,72 @@
+// Unshaded polygons: one colour, between vertices that lie on samples, with an outline if wanted.
+#include <array>
+#include <cmath>
+
+#include "render/zbuffer.h"
+#include "scene/scene.h"
+
+namespace qv {
+namespace {
+
+bool same_sample(const ScreenVertex &a, const ScreenVertex &b) {
+  return a.x == b.x && a.y == b.y;
+}
+
+/// The colour of a surface's outlines, or null.
+const QvRgba *outline_colour(const Surface_Type &surface) {
+  const SceneOptions &opt = qv_current_scene->opt;
+  if (surface.render_model && surface.render_model->zbuffer_outline.enabled) {
+    return &surface.render_model->zbuffer_outline.colour;
+  }
+  return opt.zbuffer_outline ? &opt.outline_colour : nullptr;
+}
+
+}  // namespace
+
+void PolygonBuffer::fill_unshaded(const ScreenPolygon &polygon) {
+  QvRgba colour = polygon.poly.colours[0];
+  const Code own = polygon.surface.shading_override;
+  if (own == tok::FLAT_SHADING || own == tok::GOURAUD_SHADING) {
+    VertexLanes vertex = {};
+    vertex.set(0, polygon.poly.vertices[0], vector_to_point(polygon.plane.normal), colour);
+    shade_vertices(polygon.surface, polygon.instance, 1, vertex);
+    colour = one_of(vertex.colour, 0);
+  }
+  if (vertices_.size() < 3) {
+    draw_outline(colour);
+    return;
+  }
+  const Owner owner = patches_.plain(colour);
+  const ScreenVertex &last = vertices_.back();
+  for (size_t i = 0; i + 2 < vertices_.size(); ++i) {
+    const ScreenVertex &a = vertices_[i], &b = vertices_[i + 1];
+    const bool is_line = (a.x == b.x && a.x == last.x) || (a.y == b.y && a.y == last.y);
+    if (!is_line) fill_polygon(rows_, std::array{a, b, last}, test(DepthTest::not_farther), owner);
+  }
+  if (const QvRgba *outline = outline_colour(polygon.surface)) draw_outline(*outline);
+}
+
+void PolygonBuffer::draw_outline(const QvRgba &colour) {
+  const Owner owner = patches_.plain(colour);
+  const auto plot = [&](float x, float y, float depth) {
+    fill_sample(rows_, static_cast<int>(x), static_cast<int>(y), depth,
+                test(DepthTest::not_farther), owner);
+  };
+  const size_t count = vertices_.size(), segments = count == 2 ? 1 : count;
+  for (size_t i = 0; i < segments; ++i) {
+    const ScreenVertex &from = vertices_[i], &to = vertices_[(i + 1) % count];
+    if (same_sample(from, to)) {
+      plot(from.x, from.y, std::min(from.depth, to.depth));
+      continue;
+    }
+    const float steps = std::max(std::abs(to.x - from.x), std::abs(to.y - from.y));
+    const float dx = (to.x - from.x) / steps, dy = (to.y - from.y) / steps;
+    const float dz = (to.depth - from.depth) / steps;
+    for (float step = 0; step < steps; ++step) {
+      // A little nearer than the polygon itself.
+      plot(from.x + step * dx, from.y + step * dy, std::max(from.depth + step * dz - 1, 0.0f));
+    }
+  }
+}
+
+}  // namespace qv

@@ -1,0 +1,48 @@
+#include "render/methods.h"
+
+#include <algorithm>
+
+#include "core/library.h"
+#include "image/device.h"
+
+namespace qv {
+namespace {
+
+/// Rows of background: all that remains of methods whose work is done elsewhere.
+class BackgroundOnly : public RenderMethod {
+ public:
+  void polygon(const ScreenPolygon &) override {}
+  void finish() override {
+    for (int row = qv_render_state.y_resolution - 1; row >= 0; --row) {
+      DrawScanLine(row, row, nullptr);
+    }
+  }
+};
+
+std::unique_ptr<RenderMethod> make_background_only() {
+  return std::make_unique<BackgroundOnly>();
+}
+
+using T = MethodTraits;
+constexpr unsigned kShades = T::vertex_attributes | T::takes_lit_colours | T::textures;
+
+constexpr MethodTraits kMethods[] = {
+    {tok::ZBUFFER, kShades | T::polls_each_polygon | T::lights_vertices, make_zbuffer},
+    {tok::PAINTERS, kShades | T::polls_each_polygon | T::lights_vertices, make_painter},
+    {tok::ZSCANLINE, kShades | T::scans_rows, make_zscanline},
+    {tok::HIDDENRAS, T::scans_rows, nullptr},
+    {tok::SHADOWMAP, T::vertex_attributes | T::textures | T::scans_rows, nullptr},
+    {tok::WIREFRAME, T::draws_lines, make_wireframe},
+    {tok::CUSTOM, kShades, nullptr},
+    {tok::IRISPIPE, T::vertex_attributes | T::background_only, make_background_only},
+    {tok::RAYTRACE, kShades | T::scans_rows | T::background_only, make_background_only},
+};
+
+}  // namespace
+
+const MethodTraits *find_method(Code code) {
+  const auto found = std::ranges::find(kMethods, code, &MethodTraits::code);
+  return found == std::end(kMethods) ? nullptr : &*found;
+}
+
+}  // namespace qv

@@ -1,0 +1,69 @@
+// The colours of the samples that show on a row. They are collected first, so that eight of one
+// material are shaded together, wherever they lie.
+#pragma once
+
+#include "render/scanline_spans.h"
+#include "render/shading.h"
+
+namespace qv {
+
+class SpanShader {
+ public:
+  /// `per_pixel` samples make a pixel in each direction.
+  SpanShader(const ScanSpans &spans, int per_pixel_x, int per_pixel_y);
+
+  void begin_row(int row);
+
+  // Samples of a span that lie side by side make a piece. The one added last can still grow, as can
+  // all others until shade().
+  uint32_t add_piece(const ScanSpan &span, int column) {
+    pieces_.push_back({&span, spans_.polygon(span).material, column});
+    return static_cast<uint32_t>(pieces_.size() - 1);
+  }
+  void extend(uint32_t piece, int count) {
+    pieces_[piece].count += count;
+    sample_count_ += count;
+  }
+  int sample_count() const { return sample_count_; }
+
+  /// Works out the colours of all samples: premultiplied, with the alpha that hides what is behind.
+  void shade();
+  const QvRgba *colours(uint32_t piece, int column) const {
+    return &colours_[pieces_[piece].first + column - pieces_[piece].column];
+  }
+  void clear();
+
+ private:
+  struct Piece {
+    const ScanSpan *span;
+    uint32_t material;
+    int column, count = 0;
+    int first = 0;  ///< of its samples
+  };
+  /// What is known of samples before they are lit. Each has its array.
+  enum Channel { kX, kDepth, kNormalX, kNormalY, kNormalZ, kRed, kGreen, kBlue, kAlpha, kChannels };
+
+  QV_LANE_FUNCTION Lanes vertex_on(const ScanEdge &edge) const;
+  QV_LANE_FUNCTION void interpolate(const Piece &piece);
+  QV_LANE_FUNCTION Lanes get(Channel channel, int first) const;
+  QV_LANE_FUNCTION void set(Channel channel, int first, const Lanes &values);
+  QV_LANE_FUNCTION void light(const ScanMaterial &material, int first, int end);
+  QV_LANE_FUNCTION void store(const LaneColour &colour, int first);
+  void texture(const ScanMaterial &material, const ShadeGroup &group, SampleLanes &samples) const;
+  void catch_shadows(const ScanMaterial &material, const ShadeGroup &group,
+                     const SampleLanes &samples, LaneColour &out) const;
+
+  const ScanSpans &spans_;
+  const int per_pixel_x_, per_pixel_y_;
+  int row_ = 0, pixel_row_ = 0;
+  float height_ = 0;
+
+  vec<Piece> pieces_;
+  vec<uint32_t> by_material_;
+  int sample_count_ = 0;
+  int stride_ = 0;  ///< from channel to channel
+  vec<float> channels_;
+  vec<QvRgba> colours_;
+};
+
+}  // namespace qv

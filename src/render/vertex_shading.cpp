@@ -1,0 +1,73 @@
+// The lit colours of a polygon's vertices, for flat and Gouraud shading.
+#include <algorithm>
+
+#include "render/pass.h"
+#include "render/shading.h"
+#include "scene/scene.h"
+
+namespace qv {
+namespace {
+
+/// Folds the highlight into the colour that shows through a transparent surface.
+QV_LANE_FUNCTION LaneColour combine_transparent_shade(const ShadedLanes &shaded, Lanes alpha,
+                                                      const Surface_Type &surface) {
+  constexpr float kInvisible = 0.01f;
+  if (surface.edge_enabled) {
+    alpha = (alpha - surface.edge_opacity) * shaded.edge_factor + surface.edge_opacity;
+  }
+  alpha = alpha > kInvisible ? alpha : Lanes{};
+  const auto &[base, highlight, edge_factor] = shaded;
+  return {at_most(highlight.r + base.r * alpha, 1), at_most(highlight.g + base.g * alpha, 1),
+          at_most(highlight.b + base.b * alpha, 1), at_most(highlight.a + alpha, 1)};
+}
+
+}  // namespace
+
+QV_VECTORISED void shade_vertices(const Surface_Type &surface, const QvInstance *instance, int count,
+                                  VertexLanes &vertices) {
+  SampleLanes samples;
+  samples.point = vertices.point;
+  samples.face_normal = samples.normal = vertices.normal;
+  samples.values = {surface, vertices.colour};
+
+  const bool transparent = qv_current_scene->opt.transparency;
+  const ShadeGroup group = {.surface = surface,
+                            .lights = g_pass.lights.reaching(instance),
+                            .active = kLaneNumbers < count,
+                            .x = Mask{},
+                            .y = 0,
+                            .use_shadows = false,
+                            .use_maps = false};
+  ShadedLanes shaded;
+  shade_samples(group, samples, !transparent, shaded);
+  const Lanes alpha = vertices.colour.a;
+  vertices.colour = transparent
+                        ? combine_transparent_shade(shaded, alpha, surface)
+                        : LaneColour{shaded.base.r, shaded.base.g, shaded.base.b, alpha};
+}
+
+void shade_polygon_vertices(std::span<const QvPoint> vertices, const QvPoint *normals,
+                            int num_normals, QvRgba *colours, int num_colours,
+                            const Surface_Type &surface, const QdVector &face_normal) {
+  const int count = static_cast<int>(vertices.size());
+  VertexLanes lanes = {};
+  if (qv_current_scene->opt.shading == tok::FLAT_SHADING ||
+      surface.shading_override == tok::FLAT_SHADING) {
+    lanes.set(0, vertices[0], vector_to_point(face_normal), colours[0]);
+    shade_vertices(surface, g_pass.instance, 1, lanes);
+    std::fill_n(colours, count, one_of(lanes.colour, 0));
+    return;
+  }
+  for (int begin = 0; begin < count; begin += kLanes) {
+    const int group = std::min(kLanes, count - begin);
+    for (int i = 0; i < group; ++i) {
+      const int vertex = begin + i;
+      lanes.set(i, vertices[vertex], normals[std::min(vertex, num_normals - 1)],
+                colours[std::min(vertex, num_colours - 1)]);
+    }
+    shade_vertices(surface, g_pass.instance, group, lanes);
+    for (int i = 0; i < group; ++i) colours[begin + i] = one_of(lanes.colour, i);
+  }
+}
+
+}  // namespace qv

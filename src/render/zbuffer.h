@@ -1,0 +1,62 @@
+// The samples that the z-buffer and the painter's method draw polygons into, and their way from there
+// to the output device.
+#pragma once
+
+#include <string>
+
+#include "render/fill.h"
+#include "render/pass.h"
+#include "render/patches.h"
+
+namespace qv {
+
+class PolygonBuffer {
+ public:
+  /// Which polygon wins a sample: the nearest, or the last.
+  enum class Order { by_depth, as_drawn };
+
+  /// For an image of the output's size, with the options as they are now.
+  explicit PolygonBuffer(Order order);
+
+  /// Draws a polygon as its shading asks for. It is cut into a fan around its last vertex.
+  void draw(const ScreenPolygon &polygon);
+  /// Hands the image to the output device.
+  void send_rows();
+  void write_depth_map(const std::string &file_name) const;
+
+ private:
+  using Owner = Patches::Owner;
+
+  DepthTest test(DepthTest by_depth) const;
+  void place_vertices(const ScreenPolygon &polygon, bool on_samples);
+  void fill_flat(const ScreenPolygon &polygon);
+  void fill_gouraud(const ScreenPolygon &polygon);
+  void fill_smooth(const ScreenPolygon &polygon);
+  void fill_unshaded(const ScreenPolygon &polygon);
+  void draw_outline(const QvRgba &colour);
+
+  /// Sends the polygon's visible samples to the devices at once.
+  void send_pixels();
+  /// Works out the colours of all samples, so that their patches can go.
+  void finish_samples();
+  /// Valid until the next call.
+  const QvRgba *shaded_row(int row);
+  void send_filtered_rows();
+
+  const Order order_;
+  const bool antialias_;
+  const bool direct_;  ///< every device takes single pixels, and they need no filter
+  const int per_pixel_x_, per_pixel_y_;
+  SampleRows rows_;
+  float far_;  ///< the depth of what is farthest away
+  vec<SampleGroup> samples_;
+  Patches patches_;
+  vec<QvRgba> finished_;  ///< the samples' colours, once patches had to go
+  vec<QvRgba> row_;
+
+  // Of the polygon being drawn.
+  std::vector<ScreenVertex> vertices_;
+  std::vector<TriangleGradients> triangles_;  ///< that cover something
+};
+
+}  // namespace qv

@@ -1,0 +1,122 @@
+// The conversation with a renderer of the host's.
+#include "geometry/polygon.h"
+#include "recording_method.h"
+#include "render/custom.h"
+
+namespace qv {
+namespace {
+
+struct HostRenderer {
+  std::string requests;
+  int passes = 1;
+  int failing_code = -1;
+  bool wants_clip_test = true, wants_device = false;
+  std::vector<QvPoint> vertices, normals;
+};
+HostRenderer g_renderer;
+
+void answer(QvRenderState *, QvUdrRequest *request) {
+  g_renderer.requests += std::to_string(request->code);
+  if (request->code == QV_UDR_OPEN) {
+    request->pass_count = static_cast<uint16_t>(g_renderer.passes);
+    request->clip_test_wanted = g_renderer.wants_clip_test;
+    request->device_output = g_renderer.wants_device;
+    request->image_width = 50;
+    request->image_height = 40;
+  } else if (request->code == QV_UDR_INSTANCE) {
+    EXPECT_STREQ(request->instance_name, "a");
+    EXPECT_EQ(request->instance_matrix.m[3][0], 50);
+    EXPECT_EQ(request->bbox_min.x, -1);
+    EXPECT_EQ(request->view_matrix.m[3][2], 10);
+  } else if (request->code == QV_UDR_POLYGON) {
+    const QvPipePoly &poly = *request->polygon;
+    EXPECT_STREQ(poly.surface_name, "default");
+    g_renderer.vertices.assign(poly.vertices, poly.vertices + poly.num_vertices);
+    g_renderer.normals.assign(poly.normals, poly.normals + poly.num_normals);
+  }
+  ++request->user_word1;
+  request->status = request->code == g_renderer.failing_code;
+}
+
+class CustomRendererTest : public PassTest {
+ protected:
+  CustomRendererTest() {
+    g_renderer = {};
+    SceneOptions &opt = qv_current_scene->opt;
+    opt.render_level = tok::CUSTOM;
+    opt.custom.callback = reinterpret_cast<void *>(answer);
+    auto polygon = std::make_unique<Polygon>();
+    for (const QdVector &v : {QdVector{-1, -1, 0}, {1, -1, 0}, {0, 1, 0}}) polygon->add_vertex(v);
+    QvObject &object = *create_null_object("t");
+    object.primitives.push_back(std::move(polygon));
+    object.bounding_box = {{-1, -1, 0}, {1, 1, 0}};
+    instance_ = add_instance("t", "a");
+    instance_->matrix.m[3][0] = 50;  // far outside of the view
+    attach_child(tok::INSTANCE, "world", "a");
+    g_renderer.wants_clip_test = false;
+  }
+
+  QvInstance *instance_;
+};
+
+}  // namespace
+
+TEST_F(CustomRendererTest, GetsThePolygonsOfEachPass) {
+  g_renderer.passes = 3;
+  qv_current_scene->opt.custom.param1 = 100;
+  render_world();
+  EXPECT_EQ(g_renderer.requests, "01234523452346");
+  EXPECT_EQ(qv_current_scene->opt.custom.param1, 114);
+  EXPECT_EQ(g_udr_request.pass_number, 3);
+  ASSERT_EQ(g_renderer.vertices.size(), 3u);
+  EXPECT_EQ(g_renderer.vertices[1].x, 51);
+  ASSERT_EQ(g_renderer.normals.size(), 1u);
+  EXPECT_EQ(g_renderer.normals[0].z, 1);
+  EXPECT_EQ(g_host.width, 50);
+  EXPECT_EQ(g_host.height, 40);
+  EXPECT_EQ(reports(), "");
+}
+
+TEST_F(CustomRendererTest, MayLeaveClippingToTheLibrary) {
+  g_renderer.wants_clip_test = true;
+  render_world();
+  EXPECT_EQ(g_renderer.requests, "0146");
+}
+
+TEST_F(CustomRendererTest, ARefusalEndsTheRenderOnce) {
+  const struct {
+    int code;
+    const char *requests, *label;
+  } kCases[] = {{QV_UDR_OPEN, "06", "ERR_UDR_REQUEST"},
+                {QV_UDR_INITIALIZE, "016", "ERR_UDR_REQUEST"},
+                {QV_UDR_POLYGON, "01236", "ERR_UDR_POLYDATA"},
+                {QV_UDR_END_PASS, "012346", "ERR_UDR_REQUEST"},
+                {QV_UDR_SHUT_DOWN, "012346", "ERR_UDR_REQUEST"}};
+  for (const auto &[code, requests, label] : kCases) {
+    g_renderer.requests.clear();
+    g_renderer.failing_code = code;
+    EXPECT_THROW(render_world(), FatalReport);
+    EXPECT_EQ(g_renderer.requests, requests);
+    EXPECT_EQ(reports(), label);
+    EXPECT_FALSE(is_pipeline_open());
+  }
+}
+
+TEST_F(CustomRendererTest, MustBeThere) {
+  qv_current_scene->opt.custom.callback = nullptr;
+  render_world();
+  EXPECT_EQ(reports(), "ERR_UDR_NO_CALLBACK");
+  EXPECT_FALSE(is_pipeline_open());
+}
+
+TEST_F(CustomRendererTest, ADeviceThatFailsEndsTheConversation) {
+  g_renderer.wants_device = true;
+  g_renderer.passes = 2;
+  qv_current_scene->opt.display_mode = tok::USERDEFINED;  // without a driver
+  render_world();
+  EXPECT_EQ(g_renderer.requests, "06");
+  EXPECT_EQ(reports(), "OUTERR_NO_ODSEL");
+  EXPECT_FALSE(is_pipeline_open());
+}
+
+}  // namespace qv

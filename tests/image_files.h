@@ -1,0 +1,130 @@
+// What the tests of image files share: pictures, and ways to write them, to read them back and to
+// ask other programs.
+#pragma once
+
+#include <cstdlib>
+#include <fstream>
+#include <iterator>
+#include <vector>
+
+#include "core/colour.h"
+#include "core/library.h"
+#include "core/tokens.h"
+#include "image/device.h"
+#include "image/image_reader.h"
+#include "scene/scene.h"
+#include "support.h"
+
+using Bytes = std::vector<uint8_t>;
+
+/// Rows of red, green, blue and alpha, the top row first.
+struct Picture {
+  int width, height;
+  std::vector<QvRgba> pixels;
+
+  /// Channels side by side, as bytes.
+  Bytes bytes(int first_channel, int channels) const {
+    Bytes out;
+    for (const QvRgba &pixel : pixels) {
+      const float values[] = {pixel.r, pixel.g, pixel.b, pixel.a};
+      for (int c = first_channel; c < first_channel + channels; ++c) {
+        out.push_back(qv::colour_byte(values[c]));
+      }
+    }
+    return out;
+  }
+  Bytes rgb() const { return bytes(0, 3); }
+};
+
+inline Bytes read_file(const std::string &path) {
+  std::ifstream file(path, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+inline void write_file(const std::string &path, const Bytes &bytes) {
+  std::ofstream(path, std::ios::binary)
+      .write(reinterpret_cast<const char *>(bytes.data()),
+             static_cast<std::streamsize>(bytes.size()));
+}
+
+/// A binary PPM file.
+inline void write_ppm(const std::string &path, int width, int height, const Bytes &rgb) {
+  const std::string header =
+      "P6\n" + std::to_string(width) + " " + std::to_string(height) + "\n255\n";
+  Bytes bytes(header.begin(), header.end());
+  bytes.insert(bytes.end(), rgb.begin(), rgb.end());
+  write_file(path, bytes);
+}
+
+inline bool has_program(const std::string &name) {
+  return std::system(("command -v " + name + " > /dev/null").c_str()) == 0;
+}
+
+/// Tests with an output driver "picture" that writes image files.
+class ImageFileTest : public LibraryTest {
+ protected:
+  explicit ImageFileTest(QdToken format) {
+    Qv_Output_Driver("picture", qk_file, format, CMDSEP, qk_filename, file().c_str(), CMDEND);
+    qv::qv_current_scene->opt.confirm_overwrites = false;
+  }
+  ~ImageFileTest() override {
+    qv::close_output_device();
+    qv::qv_current_scene->image_save_active = false;
+  }
+
+  std::string file() const { return path("picture"); }
+  static void set_options(const char *options) {
+    Qv_Output_Driver("picture", qk_optionstring, options, CMDEND);
+  }
+
+  static bool open(int width, int height) {
+    qv::qv_current_scene->image_save_active = true;  // pixels go out as they are
+    qv::g_image_save_size = {width, height};
+    qv::init_output_resolution();
+    return qv::open_output_device();
+  }
+  static void write(const Picture &picture, bool bottom_first = false) {
+    ASSERT_TRUE(open(picture.width, picture.height));
+    for (int i = 0; i < picture.height; ++i) {
+      const int row = bottom_first ? i : picture.height - 1 - i;  // from the bottom
+      qv::DrawScanLine(row, row, &picture.pixels[(picture.height - 1 - row) * picture.width]);
+    }
+    qv::flush_output_device();
+    qv::close_output_device();
+  }
+
+  /// All pixels as the library reads them, the top row first, their channels side by side; empty
+  /// after a failure.
+  static Bytes read_back(qv::Code type, const std::string &path, qv::ImageInfo *info = nullptr) {
+    const auto reader = qv::ImageReader::ReadImageHeader(
+        type, path, qv::File(std::fopen(path.c_str(), "rb")), path);
+    if (!reader) return {};
+    const int width = reader->info().width, channels = reader->info().channels;
+    if (info) *info = reader->info();
+    std::vector<Bytes> planes(4, Bytes(width));
+    std::vector<Bytes> rows(reader->info().height);
+    for (Bytes &row : rows) {
+      if (!reader->ReadImageScanline(
+              {planes[0].data(), planes[1].data(), planes[2].data(), planes[3].data()})) {
+        return {};
+      }
+      for (int x = 0; x < width; ++x) {
+        for (int c = 0; c < channels; ++c) row.push_back(planes[c][x]);
+      }
+    }
+    if (reader->info().bottom_up) std::reverse(rows.begin(), rows.end());
+    Bytes pixels;
+    for (const Bytes &row : rows) pixels.insert(pixels.end(), row.begin(), row.end());
+    return pixels;
+  }
+
+  /// The last `size` bytes that a command prints: the pixels, when it prints a binary PNM file.
+  /// Empty when it fails.
+  Bytes output_of(const std::string &command, size_t size) const {
+    const std::string out = path("out.pnm");
+    if (std::system(("(" + command + ") > " + out + " 2> /dev/null").c_str()) != 0) return {};
+    const Bytes bytes = read_file(out);
+    return bytes.size() < size ? Bytes()
+                               : Bytes(bytes.end() - static_cast<long>(size), bytes.end());
+  }
+};

@@ -1,0 +1,264 @@
+// What a render pass draws, and how it ends.
+#include "render/pass.h"
+
+#include <csetjmp>
+
+#include "core/report.h"
+#include "geometry/polygon.h"
+#include "recording_method.h"
+#include "render/display_area.h"
+
+namespace qv {
+namespace {
+
+class RenderPassTest : public PassTest {
+ protected:
+  /// An object of one triangle around the origin, which faces the eye.
+  static QvObject &triangle(const char *name) {
+    QvObject &object = *add_object(name);
+    add_triangle(object);
+    qv_current_scene->defining_object = false;
+    return object;
+  }
+  static QvPrimitiveEntry &add_triangle(QvObject &object) {
+    auto polygon = std::make_unique<Polygon>();
+    for (const QdVector &v : {QdVector{-1, -1, 0}, {1, -1, 0}, {0, 1, 0}}) polygon->add_vertex(v);
+    return *object.primitives.emplace_back(std::move(polygon));
+  }
+  static QvInstance &place(const char *name, const char *object, const char *parent = "world",
+                           float x = 0) {
+    QvInstance &instance = *add_instance(object, name);
+    instance.matrix.m[3][0] = x;
+    if (parent) attach_child(tok::INSTANCE, parent, name);
+    return instance;
+  }
+  /// An instance that can have children.
+  static QvInstance &place_node(const char *name, float x) {
+    QvInstance &node = *create_null_instance(name);
+    node.matrix.m[3][0] = x;
+    attach_child(tok::INSTANCE, "world", name);
+    return node;
+  }
+  /// The instances of the polygons seen since the last call.
+  static std::string drawn() {
+    std::string names;
+    for (const SeenPolygon &polygon : std::exchange(g_host.polygons, {})) {
+      names += polygon.instance + ' ';
+    }
+    return names;
+  }
+  static float first_x(size_t polygon) { return g_host.polygons.at(polygon).eye[0].x; }
+};
+
+}  // namespace
+
+TEST_F(RenderPassTest, DrawsTheTreeWithItsMatrices) {
+  triangle("t");
+  place("a", "t", "world", 1);
+  place_node("node", 1);
+  place("b", "t", "node", 2);
+  place("loose", "t", nullptr);
+  render_world();
+  ASSERT_EQ(g_host.polygons.size(), 2u);
+  EXPECT_NEAR(first_x(0), 0, 1e-5f);
+  EXPECT_NEAR(first_x(1), 2, 1e-5f);
+  EXPECT_EQ(drawn(), "a b ");
+  EXPECT_EQ(g_host.finished, 1);
+  EXPECT_FALSE(is_pipeline_open());
+
+  render_instance_subtree("b");
+  EXPECT_NEAR(first_x(0), 2, 1e-5f);
+  EXPECT_EQ(drawn(), "b ");
+  render_instance_subtree("nobody");
+  EXPECT_EQ(reports(), "ERR_FIND_INST");
+  EXPECT_EQ(g_host.starts, 2);
+}
+
+TEST_F(RenderPassTest, LeavesOutWhatIsHiddenOutOfViewOrNotSelected) {
+  triangle("t").bounding_box = {{-1, -1, 0}, {1, 1, 0}};
+  place("a", "t").selected = true;
+  place("b", "t").hidden = true;
+  place_node("node", 0).selected = true;
+  place("c", "t", "node");
+  place("far", "t", "world", 50);
+  place("border", "t", "world", 5);
+  render_world();
+  ASSERT_EQ(g_host.polygons.size(), 3u);
+  EXPECT_TRUE(g_host.polygons[0].inside_view);
+  EXPECT_FALSE(g_host.polygons[1].inside_view);
+  EXPECT_EQ(drawn(), "a border c ");
+  render_world_selected();
+  EXPECT_EQ(drawn(), "a c ");
+  render_world();
+  EXPECT_EQ(drawn(), "a border c ");
+
+  // An extruded polygon reaches out of its box, so the box decides nothing.
+  Surface_Type &thick = qv_current_scene->surfaces.add("thick");
+  thick.render_model.emplace().extrude.enabled = true;
+  qv_current_scene->objects.find("t")->primitives.push_back(
+      std::make_unique<SurfaceSwitch>(&thick));
+  render_world();
+  EXPECT_FALSE(g_host.polygons.at(0).inside_view);
+}
+
+TEST_F(RenderPassTest, SurfacesAndMatricesOfPrimitives) {
+  QvObject &object = triangle("t");
+  Surface_Type &red = qv_current_scene->surfaces.add("red");
+  Surface_Type &own = qv_current_scene->surfaces.add("own");
+  QdMatrix shifted = kIdentity;
+  shifted.m[3][0] = 3;
+  add_triangle(object).matrix = shifted;
+  object.primitives.push_back(std::make_unique<SurfaceSwitch>(&red));
+  add_triangle(object);
+  place("a", "t").surface = &own;
+  place("b", "t");
+  render_world();
+  std::string surfaces;
+  for (const SeenPolygon &polygon : g_host.polygons) surfaces += polygon.surface + ' ';
+  EXPECT_EQ(surfaces, "own own red default default red ");
+  EXPECT_NEAR(first_x(1), 2, 1e-5f);
+  EXPECT_NEAR(first_x(2), -1, 1e-5f);
+}
+
+TEST_F(RenderPassTest, DisplayIgnoresTheHierarchy) {
+  triangle("t");
+  place("a", "t", nullptr, 1);
+  place_node("node", 5);
+  place("b", "t", "node", 2);
+  qv_current_scene->groups.add("g").members.append(*qv_current_scene->instances.find("b"));
+  qv_current_scene->groups.add("empty");
+  display_all_with_show_check();
+  EXPECT_NEAR(first_x(1), 1, 1e-5f);
+  EXPECT_EQ(drawn(), "a b ");
+  display_instance(*qv_current_scene->instances.find("a"));
+  EXPECT_EQ(drawn(), "a ");
+  display_group(*qv_current_scene->groups.find("g"));
+  EXPECT_EQ(drawn(), "b ");
+  display_group(*qv_current_scene->groups.find("empty"));
+  EXPECT_EQ(reports(), "ERR_GRP_DISP");
+}
+
+TEST_F(RenderPassTest, AnAreaIsSeenByACameraOfItsOwn) {
+  triangle("t");
+  place("a", "t");
+  const auto area = [](float x0, float y0, float x1, float y1) {
+    const float crop[] = {x0, y0, x1, y1};
+    display_area(4.0f / 3, crop);
+  };
+  area(0.25f, 0.25f, 0.75f, 0.75f);
+  EXPECT_EQ(g_host.width, 320);
+  EXPECT_EQ(g_host.height, 240);
+  EXPECT_NE(g_host.camera, "default");
+  EXPECT_NEAR(g_host.polygons.at(0).ndc[0].x, 0.3f, 1e-4f);
+  EXPECT_EQ(qv_current_scene->active_camera->name, "default");
+  EXPECT_EQ(qv_current_scene->cameras.size(), 1u);
+
+  area(0.5f, 0, 1, 1);
+  EXPECT_NEAR(g_host.polygons.at(1).ndc[0].x, 0, 1e-4f);  // clipped at the middle
+  area(0.5f, 0, 0.5005f, 1);
+  EXPECT_EQ(g_host.starts, 2);
+  area(0.5f, 0, 0.5011f, 1);
+  EXPECT_EQ(g_host.width, 1);
+  EXPECT_EQ(g_host.height, 480);
+}
+
+TEST_F(RenderPassTest, AnyWayOutOfAPassLeavesTheNextOneRight) {
+  triangle("t");
+  place("a", "t");
+  place("b", "t");
+  const float crop[] = {0, 0, 1, 1};
+  const auto expect_next_is_right = [&] {
+    g_host = {};
+    render_world();
+    EXPECT_EQ(drawn(), "a b ");
+    EXPECT_EQ(g_host.finished, 1);
+    EXPECT_EQ(g_host.camera, "default");
+    EXPECT_EQ(qv_current_scene->cameras.size(), 1u);
+    EXPECT_EQ(reports(), "");
+  };
+
+  // A fatal report out of the method, whose handler throws.
+  g_host.on_polygon = [] { report(Severity::fatal, "FATAL_USER_ABORT", "a test"); };
+  EXPECT_THROW(display_area(1, crop), FatalReport);
+  EXPECT_FALSE(is_pipeline_open());
+  EXPECT_EQ(g_host.ends, 1);
+  EXPECT_EQ(reports(), "FATAL_USER_ABORT");
+  expect_next_is_right();
+
+  g_host.on_polygon = [] { throw 1; };
+  EXPECT_THROW(display_area(1, crop), int);
+  EXPECT_FALSE(is_pipeline_open());
+  expect_next_is_right();
+
+  // A host written in C jumps. Nothing between here and there owns memory.
+  static std::jmp_buf way_out;
+  g_host.on_poll = [](QdInt *) { std::longjmp(way_out, 1); };
+  ASSERT_TRUE(open_pipeline());
+  if (setjmp(way_out) == 0) {
+    qv_current_scene->objects.find("t")->primitives[0]->render();
+    ADD_FAILURE();
+  }
+  expect_next_is_right();
+}
+
+TEST_F(RenderPassTest, CountsWhatItHasDone) {
+  triangle("t");
+  place("a", "t");
+  place("border", "t", "world", 5);
+  render_world();
+  QvRenderStatistics statistics;
+  get_render_statistics(statistics);
+  EXPECT_EQ(statistics.polygons, 2);
+  EXPECT_GE(statistics.max_vertices, 3);
+  EXPECT_EQ(statistics.lines, 0);
+}
+
+TEST_F(RenderPassTest, ReportsAMethodThatThereIsNot) {
+  qv_current_scene->opt.render_level = tok::SPHERE;
+  render_world();
+  EXPECT_EQ(reports(), "ERR_RENDER_LEVEL");
+  EXPECT_EQ(g_host.starts, 0);
+}
+
+TEST_F(RenderPassTest, RayTracingFindsTheBoxesAndShowsTheBackground) {
+  static int rows;
+  rows = 0;
+  Qv_Reset_User_Interrupt_Handler();  // the method draws itself
+  const QvOdCallback accept = [](QvRenderState *) -> QdShort { return 0; };
+  const QvOdScanline take_row = [](QvRenderState *, const QvScanlineInfo *) -> QdShort {
+    ++rows;
+    return 0;
+  };
+  Qv_Output_Driver("screen", qk_userdefined, "host", qk_od_fn_close, accept, qk_od_fn_initialize,
+                   accept, qk_od_fn_flush, accept, qk_od_fn_outputscanline, take_row, CMDEND);
+  SceneOptions &opt = qv_current_scene->opt;
+  opt.display_mode = tok::USERDEFINED;
+  opt.render_level = tok::RAYTRACE;
+  opt.resolution_x = opt.resolution_y = 7;
+
+  triangle("t");
+  create_null_object("holder");
+  place("part", "t", nullptr, 3);
+  attach_child(tok::OBJECT, "holder", "part");
+  QvInstance &one = place("one", "holder", "world", 10);
+  QvInstance &two = place("two", "holder", "world", 20);
+  QvInstance &node = place_node("node", 10);
+  QvInstance &child = place("child", "t", "node", 100);
+  render_world();
+  EXPECT_EQ(reports(), "");
+  EXPECT_EQ(rows, 7);
+  EXPECT_TRUE(one.raytrace->no_primitives);
+  EXPECT_EQ(two.raytrace->total_box->minimum.x, 22);
+  EXPECT_EQ(one.raytrace->master_children_box->maximum.x, 14);
+  EXPECT_EQ(node.raytrace->total_box->maximum.x, 111);
+  EXPECT_EQ(child.raytrace->matrix.m[3][0], 110);
+
+  // What is prepared again owes nothing to the boxes of before.
+  child.matrix.m[3][0] = 0;
+  render_world();
+  EXPECT_EQ(node.raytrace->total_box->maximum.x, 11);
+  render_instance_subtree("two");
+  EXPECT_TRUE(two.raytrace);
+}
+
+}  // namespace qv

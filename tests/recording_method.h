@@ -1,0 +1,81 @@
+// A render method that keeps what the pipeline hands to it, in the place of the z-buffer.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "core/library.h"
+#include "render/pass.h"
+#include "scene/scene.h"
+#include "scene/services.h"
+#include "support.h"
+
+struct SeenPolygon {
+  std::vector<QvPoint> eye, ndc;
+  std::vector<QvRgba> colours;
+  std::string instance, surface;
+  qv::QvPipeFacet plane;
+  uint8_t single_values;
+  bool inside_view;
+};
+
+/// The test's own answers to what the host is asked during a pass.
+struct PassHost {
+  std::vector<SeenPolygon> polygons;
+  int finished = 0;  ///< pictures
+  int starts = 0, ends = 0, polls = 0;
+  int width = 0, height = 0;  ///< of the last picture
+  std::string camera;
+  void (*on_polygon)() = nullptr;
+  void (*on_poll)(QdInt *answer) = nullptr;
+};
+inline PassHost g_host;
+
+class RecordingMethod : public qv::RenderMethod {
+ public:
+  void polygon(const qv::ScreenPolygon &polygon) override {
+    const QvPipePoly &poly = polygon.poly;
+    const int n = poly.num_vertices;
+    g_host.polygons.push_back({{poly.vertices, poly.vertices + n},
+                               {polygon.ndc, polygon.ndc + n},
+                               {poly.colours, poly.colours + poly.num_colours},
+                               polygon.instance ? polygon.instance->name : "",
+                               polygon.surface.name,
+                               polygon.plane,
+                               poly.single_value_flags,
+                               qv::g_pass.inside_view});
+    if (g_host.on_polygon) g_host.on_polygon();
+  }
+  void finish() override { ++g_host.finished; }
+};
+
+inline void take_part_in_pass(QvUserInterruptInfo *info, QdInt *answer) {
+  if (info->reason == 1) {
+    ++g_host.starts;
+    g_host.width = qv::qv_render_state.x_resolution;
+    g_host.height = qv::qv_render_state.y_resolution;
+    g_host.camera = qv::qv_current_scene->active_camera->name;
+    if (qv::g_pass.method) qv::g_pass.method = std::make_unique<RecordingMethod>();
+  } else if (info->reason == 2) {
+    ++g_host.ends;
+  } else {
+    ++g_host.polls;
+    if (g_host.on_poll) g_host.on_poll(answer);
+  }
+}
+
+/// Renders are recorded. The eye is on the z axis at 10 and sees -5 to 5 at z = 0.
+class PassTest : public LibraryTest {
+ protected:
+  PassTest() {
+    g_host = {};
+    qv::SceneOptions &opt = qv::qv_current_scene->opt;
+    opt.render_level = qv::tok::ZBUFFER;
+    opt.shading = qv::tok::OFF;
+    qv::qv_current_scene->quiet = true;
+    auto &camera = qv::qv_current_scene->active_camera->settings;
+    camera.look_from = {0, 0, 10};
+    Qv_Set_User_Interrupt_Handler(take_part_in_pass);
+  }
+  ~PassTest() override { qv::abandon_pass(); }
+};

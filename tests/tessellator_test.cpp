@@ -1,0 +1,225 @@
+#include "geometry/tessellator.h"
+
+#include <chrono>
+#include <cmath>
+#include <numbers>
+#include <random>
+
+#include "support.h"
+
+using namespace qv;
+
+namespace {
+
+using Contour = std::vector<Vector3d>;
+
+Contour flat(std::initializer_list<std::pair<double, double>> points) {
+  Contour contour;
+  for (const auto &[x, y] : points) contour.push_back({x, y, 0});
+  return contour;
+}
+Contour square(double x, double y, double size, bool clockwise = false) {
+  Contour contour = flat({{x, y}, {x + size, y}, {x + size, y + size}, {x, y + size}});
+  if (clockwise) std::reverse(contour.begin(), contour.end());
+  return contour;
+}
+
+struct Result {
+  TessError error;
+  std::vector<Triangle> triangles;
+  double area = 0;      ///< of the triangles, twice
+  double smallest = 0;  ///< negative when one runs the other way
+  size_t num_points = 0;
+};
+
+/// Twice the area as seen along an axis.
+double area(const Vector3d &axis, const Vector3d &a, const Vector3d &b, const Vector3d &c) {
+  return dot(axis, cross(b - a, c - a));
+}
+
+Result tessellate(const std::vector<Contour> &contours, const Vector3d &axis = {0, 0, 1}) {
+  Tessellator polygon;
+  Contour points;
+  for (const Contour &contour : contours) {
+    polygon.begin_contour();
+    for (const Vector3d &p : contour) {
+      polygon.add_vertex(p);
+      points.push_back(p);
+    }
+  }
+  vec<Triangle> triangles;
+  Result result = {polygon.triangulate(triangles), {triangles.begin(), triangles.end()}};
+  result.num_points = points.size();
+  for (const auto &[a, b, c] : triangles) {
+    const double size = area(axis, points[a], points[b], points[c]);
+    result.area += size;
+    result.smallest = std::min(result.smallest, size);
+  }
+  return result;
+}
+
+double contour_area(const Vector3d &axis, const Contour &contour) {
+  double sum = 0;
+  for (size_t i = 2; i < contour.size(); ++i) {
+    sum += area(axis, contour[0], contour[i - 1], contour[i]);
+  }
+  return sum;
+}
+
+class Random {
+ public:
+  explicit Random(unsigned seed) : generator_(seed) {}
+  double operator()(double low, double high) {
+    return std::uniform_real_distribution<double>(low, high)(generator_);
+  }
+
+  /// A ragged outline, on the plane that u and v span.
+  Contour star(double x, double y, double inner, double outer, int size, bool clockwise) {
+    Contour contour;
+    for (int i = 0; i < size; ++i) {
+      const double angle = 2 * std::numbers::pi * (i + (*this)(0, 0.9)) / size;
+      const double radius = (*this)(inner, outer);
+      const double s = x + radius * std::cos(angle), t = y + radius * std::sin(angle);
+      contour.push_back(u * s + v * t);
+    }
+    if (clockwise) std::reverse(contour.begin(), contour.end());
+    return contour;
+  }
+
+  Vector3d u = {1, 0, 0}, v = {0, 1, 0};
+
+ private:
+  std::mt19937 generator_;
+};
+
+using TessellatorTest = LibraryTest;
+
+}  // namespace
+
+TEST(Tessellator, CoversRandomPolygonsWithHolesExactly) {
+  for (unsigned seed = 0; seed < 400; ++seed) {
+    SCOPED_TRACE(seed);
+    Random random(seed);
+    const double tilt = random(0, 6), roll = random(0, 6);
+    random.u = {std::cos(tilt), std::sin(tilt), 0};
+    random.v = {-std::sin(tilt) * std::cos(roll), std::cos(tilt) * std::cos(roll), std::sin(roll)};
+    const Vector3d axis = cross(random.u, random.v);
+    const bool clockwise = seed % 2;
+    const int across = static_cast<int>(seed % 5);
+    std::vector<Contour> contours = {
+        random.star(0, 0, 1, 3, 5 + static_cast<int>(seed % 60), clockwise)};
+    for (int i = 0; i < across * across; ++i) {
+      const double step = 1.2 / across, x = (i % across + 0.5) * step - 0.6,
+                   y = (i / across + 0.5) * step - 0.6;
+      contours.push_back(
+          random.star(x * 0.8, y * 0.8, step * 0.1, step * 0.35, 3 + i % 9, !clockwise));
+    }
+    const Result result = tessellate(contours, axis);
+    const double sign = clockwise ? -1 : 1;
+    double expected = 0;
+    for (const Contour &contour : contours) expected += contour_area(axis, contour);
+    ASSERT_EQ(result.error, TessError::none);
+    EXPECT_EQ(result.triangles.size(), result.num_points + 2 * (contours.size() - 1) - 2);
+    EXPECT_NEAR(result.area, expected, 1e-9);
+    if (!clockwise) EXPECT_GE(result.smallest * sign, 0);
+  }
+}
+
+TEST(Tessellator, TakesTheFirstCornerThatCanGo) {
+  using Triangles = std::vector<Triangle>;
+  EXPECT_EQ(tessellate({square(0, 0, 1)}).triangles, (Triangles{{0, 1, 2}, {0, 2, 3}}));
+  EXPECT_EQ(tessellate({square(0, 0, 1, true)}).triangles, (Triangles{{0, 1, 2}, {0, 2, 3}}));
+  EXPECT_EQ(tessellate({flat({{0, 0}, {2, 0}, {2, 1}, {1, 1}, {1, 2}, {0, 2}})}).triangles,
+            (Triangles{{0, 1, 2}, {0, 2, 3}, {3, 4, 5}, {0, 3, 5}}));
+
+  const Result holed = tessellate({square(0, 0, 3), square(1, 1, 1, true)});
+  EXPECT_EQ(holed.triangles.size(), 8u);
+  EXPECT_EQ(holed.area, 16);
+}
+
+TEST(Tessellator, IslandsStandInHoles) {
+  std::vector<Contour> nested;
+  double expected = 0;
+  for (int depth = 0; depth < 7; ++depth) {
+    const double size = 14 - 2 * depth;
+    nested.insert(nested.begin(), square(depth, depth, size, depth % 2));
+    expected += (depth % 2 ? -2 : 2) * size * size;
+  }
+  const Result result = tessellate(nested);
+  EXPECT_EQ(result.area, expected);
+  EXPECT_EQ(result.triangles[0][0], 24) << "the largest outline comes first";
+}
+
+TEST(Tessellator, ManyHolesShareFewCorners) {
+  // More holes than the outline has corners, and the first ones hide those behind.
+  std::vector<Contour> contours = {flat({{0, 0}, {100, 0}, {0, 100}})};
+  double expected = 10000;
+  for (int i = 0; i < 40; ++i) {
+    for (int j = 0; j < 40; ++j) {
+      contours.push_back(flat({{i + 1.0, j + 1.0}, {i + 1.0, j + 1.9}, {i + 1.9, j + 1.0}}));
+      expected -= 0.9 * 0.9;
+    }
+  }
+  const Result result = tessellate(contours);
+  EXPECT_EQ(result.error, TessError::none);
+  EXPECT_EQ(result.triangles.size(), 3 * 1601u + 2 * 1600 - 2);
+  EXPECT_NEAR(result.area, expected, 1e-6);
+}
+
+TEST(Tessellator, SizeDoesNotMatter) {
+  for (const double scale : {1e-4, 1.0, 1e4}) {
+    for (const int size : {30, 3000, 60000}) {
+      Contour circle, hole;
+      for (int i = 0; i < size; ++i) {
+        const double angle = 2 * std::numbers::pi * i / size;
+        const double x = scale * std::cos(angle), y = scale * std::sin(angle);
+        if (scale < 1 && size > 100) continue;  // its corners count as the same
+        circle.push_back({x, y, 0});
+        hole.insert(hole.begin(), {x * 0.5, y * 0.5, 0});
+      }
+      if (circle.empty()) continue;
+      const Result result = tessellate({circle, hole});
+      EXPECT_EQ(result.error, TessError::none) << scale << " " << size;
+      const double expected = contour_area({0, 0, 1}, circle) * 0.75;
+      EXPECT_NEAR(result.area, expected, 1e-6 * expected);
+      EXPECT_GE(result.smallest, -1e-12 * scale * scale);
+    }
+  }
+}
+
+TEST_F(TessellatorTest, FaultsAreToldApart) {
+  Contour tilted = square(1, 1, 1, true), raised = tilted;
+  for (Vector3d &p : tilted) p.z = p.x * 0.1;
+  for (Vector3d &p : raised) p.z = 0.1;
+  const Contour outline = square(0, 0, 3);
+  const struct {
+    TessError error;
+    std::vector<Contour> contours;
+    const char *label;
+  } cases[] = {
+      {TessError::repeated_vertex, {flat({{0, 0}, {1, 0}, {1, 0}, {1, 1}})}, "ERR_TESS4"},
+      {TessError::edges_touch, {flat({{0, 0}, {2, 0}, {2, 2}, {1, 0}, {0, 2}})}, "ERR_TESS2"},
+      {TessError::edges_touch,
+       {flat({{0, 0}, {3, 0}, {3, 3}, {2, 0}, {1, 0}, {0, 3}})},
+       "ERR_TESS2"},
+      {TessError::edges_cross, {flat({{0, 0}, {1, 1}, {1, 0}, {0, 1.5}})}, "ERR_TESS6"},
+      {TessError::contours_not_flat, {outline, tilted}, "ERR_TESS7"},
+      {TessError::contours_not_flat, {outline, raised}, "ERR_TESS7"},
+      {TessError::contours_meet, {outline, square(1, 1, 1)}, "ERR_TESS3"},
+      {TessError::contours_meet, {outline, square(2, 1, 1, true)}, "ERR_TESS3"},
+      {TessError::contours_meet, {outline, square(2, 1, 5, true)}, "ERR_TESS3"},
+  };
+  for (const auto &c : cases) {
+    const Result result = tessellate(c.contours);
+    EXPECT_EQ(result.error, c.error) << c.label;
+    EXPECT_TRUE(result.triangles.empty());
+    TesselatorError(c.error);
+    EXPECT_EQ(reports(), c.label);
+  }
+
+  // Contours without area are no fault.
+  EXPECT_EQ(tessellate({outline, flat({{1, 1}, {2, 2}}), flat({{1, 1}, {2, 2}, {1.5, 1.5}})}).area,
+            18);
+  EXPECT_EQ(tessellate({}).error, TessError::none);
+  EXPECT_EQ(tessellate({{}, flat({{1, 1}})}).triangles.size(), 0u);
+}
