@@ -25,10 +25,6 @@ STAND_IN void abort_script_files() {}
 STAND_IN void recover_from_error() {}
 STAND_IN bool send_to_script_callback(const char *) { return false; }
 
-// geometry
-STAND_IN bool convert_object_to_indexed_polygons(QvObject &, int) { return true; }
-STAND_IN void Reset_Patch_Subdivisions() {}
-
 // image
 STAND_IN OutputFit g_output_fit;
 STAND_IN void init_output_resolution() {}
@@ -72,7 +68,6 @@ STAND_IN void update_background_type(Code scheme, std::string_view name) {
   }
   background.scheme = scheme;
 }
-STAND_IN size_t segment_size() { return 0; }
 STAND_IN float sample_shadowmap(const QvLight &, const QdVector &, float &attenuation) {
   attenuation = 0;
   return 1;

@@ -33,3 +33,13 @@ TEST_F(AxesTest, ComputedFromTheBoundingBox) {
   compute_object_axes(object, true);
   EXPECT_FLOAT_EQ(object.axes.scale, 1.6f);
 }
+
+TEST_F(AxesTest, ComputedFromThePrimitivesOfAnObjectWithoutABox) {
+  Qv_Object_Define("ball", CMDEND);
+  Qv_Primitive(qk_sphere, CMDEND);
+  Qv_Object_End(CMDEND);
+  const QvObject &ball = *find_object("ball");
+  ASSERT_FALSE(ball.bounding_box);
+  EXPECT_TRUE(ball.axes.axes_valid && ball.axes.origin_valid);
+  EXPECT_FLOAT_EQ(ball.axes.scale, 0.8f);
+}

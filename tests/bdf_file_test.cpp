@@ -214,6 +214,24 @@ TEST_F(BdfFile, OptionCodes) {
   }
 }
 
+TEST_F(BdfFile, KeepsWhatTheOptionCommandAccepts) {
+  const QdInt one = 1;
+  const QdFloat two = 2;
+  Qv_Option(qk_shadowmap, qk_shadowmapsize, &one, qk_attenuation, &two, CMDEND);
+  // What it refuses, as a file may hold it.
+  qv_current_scene->opt.normal_scale = 0;
+  qv_current_scene->opt.autoreflectmap_render_count = 0;
+  write(kBdfOptions);
+  Allocate_New_Scene();
+  EXPECT_EQ(read(), 0);
+  const SceneOptions &o = qv_current_scene->opt;
+  EXPECT_EQ(o.shadowmap.resolution, 1);
+  EXPECT_EQ(o.shadowmap.ambient_attenuation, 2);
+  EXPECT_EQ(o.normal_scale, 1);
+  EXPECT_EQ(o.autoreflectmap_render_count, 1);
+  EXPECT_EQ(reports(), "ERR_BDF_VALUE ERR_BDF_VALUE");
+}
+
 TEST_F(BdfFile, DamagedFilesLeaveTheSceneAlone) {
   build_scene();
   const auto bytes = write(kOwnBlocks);

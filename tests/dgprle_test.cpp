@@ -6,7 +6,7 @@ namespace {
 
 class RleTest : public ImageFileTest {
  protected:
-  RleTest() : ImageFileTest(qk_dgprle) {}
+  RleTest() : ImageFileTest("dgprle") {}
 
   /// Where the rows begin: behind the header and its strings.
   static size_t rows_at(const Bytes &bytes) {

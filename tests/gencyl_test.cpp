@@ -114,6 +114,25 @@ TEST_F(GencylTest, TubesAreClosedAndFaceOutward) {
   }
 }
 
+TEST_F(GencylTest, EndsOfHollowContoursStayInside) {
+  auto star = tube(kStraight);
+  int i = 0;
+  for (auto &[kind, value] : star->data) {
+    if (kind == tok::CONTOUR && i++ % 2) value = value * 0.1f;
+  }
+  const Polygons polygons = capture(*star);
+  double face = 0, overlapping = 0;
+  for (const CapturedPolygon &p : polygons) {
+    if (p.vertices.size() != 3) continue;
+    const QdVector a = xyz(p.vertices[0]);
+    const double size = cross(xyz(p.vertices[1]) - a, xyz(p.vertices[2]) - a).z;
+    face += size * p.normals[0].z;
+    overlapping += std::abs(size);
+  }
+  EXPECT_NEAR(face, overlapping, 1e-6);
+  EXPECT_GT(closed_volume(polygons), 0);
+}
+
 TEST_F(GencylTest, SettingsPlaceTheSections) {
   auto gencyl = tube(kStraight);
   EXPECT_EQ(capture(*gencyl).size(), 6u * 16 + 2 * 14);

@@ -20,7 +20,7 @@ Picture make_picture(int width, int height) {
 
 class GifTest : public ImageFileTest {
  protected:
-  GifTest() : ImageFileTest(qk_gif) {}
+  GifTest() : ImageFileTest("gif") {}
 };
 
 TEST_F(GifTest, EveryProgramReadsTheSamePixels) {
@@ -30,7 +30,7 @@ TEST_F(GifTest, EveryProgramReadsTheSamePixels) {
   for (const char *options :
        {"interlaced=off", "interlaced=on,gif89a=on,imagedescription=a note"}) {
     set_options(options);
-    for (const auto &[width, height] : {std::pair(1, 1), {133, 10}, {3001, 3}, {400, 300}}) {
+    for (const auto &[width, height] : {std::pair(1, 1), {133, 10}, {3001, 5}, {400, 300}}) {
       const Picture picture = make_picture(width, height);
       const Bytes expected = picture.rgb();
       write(picture);

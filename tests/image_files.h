@@ -63,7 +63,8 @@ inline bool has_program(const std::string &name) {
 /// Tests with an output driver "picture" that writes image files.
 class ImageFileTest : public LibraryTest {
  protected:
-  explicit ImageFileTest(QdToken format) {
+  /// `format` as text: there are no keywords before the library is up.
+  explicit ImageFileTest(const char *format) {
     Qv_Output_Driver("picture", qk_file, format, CMDSEP, qk_filename, file().c_str(), CMDEND);
     qv::qv_current_scene->opt.confirm_overwrites = false;
   }
@@ -95,9 +96,10 @@ class ImageFileTest : public LibraryTest {
 
   /// All pixels as the library reads them, the top row first, their channels side by side; empty
   /// after a failure.
-  static Bytes read_back(qv::Code type, const std::string &path, qv::ImageInfo *info = nullptr) {
+  static Bytes read_back(qv::Code type, const std::string &path, qv::ImageInfo *info = nullptr,
+                         int frame = 1) {
     const auto reader = qv::ImageReader::ReadImageHeader(
-        type, path, qv::File(std::fopen(path.c_str(), "rb")), path);
+        type, path, qv::File(std::fopen(path.c_str(), "rb")), path, frame);
     if (!reader) return {};
     const int width = reader->info().width, channels = reader->info().channels;
     if (info) *info = reader->info();

@@ -123,7 +123,7 @@ TEST_F(RenderPassTest, SurfacesAndMatricesOfPrimitives) {
 TEST_F(RenderPassTest, DisplayIgnoresTheHierarchy) {
   triangle("t");
   place("a", "t", nullptr, 1);
-  place_node("node", 5);
+  create_null_instance("node")->matrix.m[3][0] = 5;  // not below "world", which would ask back
   place("b", "t", "node", 2);
   qv_current_scene->groups.add("g").members.append(*qv_current_scene->instances.find("b"));
   qv_current_scene->groups.add("empty");

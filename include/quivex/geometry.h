@@ -77,7 +77,110 @@ QUIVEX_API void Qv_Polygon_End(QdToken end, ...);
 /* A whole primitive from its kind and groups of keywords with pointers to their values:
  * Qv_Primitive(qk_sphere, qk_radius, &radius, CMDSEP, qk_centervertex, &centre, CMDEND) */
 QUIVEX_API void Qv_Primitive(QdToken kind, ...);
-QUIVEX_API void Qv_Inquire_Primitive(const char *object, QdInt number, ...);
+
+/* Looks into an object's primitive `number`, counted from 0: its kind, which is null for lines and
+ * surface switches, and then
+ *
+ *   qk_boundingbox, &minimum, &maximum
+ *   qk_sendpolydata, qk_cbptr, callback, qk_param1, &number, qk_param2, &number
+ *   qk_indexedpolygons, and of a mesh qk_numpolygons, &count, qk_flags, &bytes, qk_verticesperpoly,
+ *     &shorts, qk_selectedpolygonslist, &bytes, qk_surfacelink, &names, qk_vertex, &count, &vectors,
+ *     &indices, and for the other channels qk_normal, &count, &vectors, &indices, &shared ...
+ *
+ * The arrays are the mesh's own. Only the surface names are copies: free each of them and their array
+ * with Qv_Free_Memory. The polygons reach the callback with its two numbers as user1 and user2. */
+QUIVEX_API void Qv_Inquire_Primitive(QdToken object, const char *name, QdInt number, QdToken *kind,
+                                     ...);
+
+/* A primitive that the host generates whenever it is needed:
+ *
+ *   Qv_Primitive(qk_userdefined, callback, &user1, &user2, CMDEND)
+ *
+ * The library calls the callback with one request after the other. Between QV_UDP_INIT and
+ * QV_UDP_SHUTDOWN it asks for a polygon, then for its vertices, then for the next polygon. */
+enum { /* QvUdpRequest.code */
+  QV_UDP_INIT = 0,
+  QV_UDP_SHUTDOWN = 1,
+  QV_UDP_DELETE = 2,     /* the primitive goes; no other request comes after this one */
+  QV_UDP_PROCESSING = 3, /* what to compute before the polygons are drawn */
+  QV_UDP_PROCESSED = 4,  /* the results of it */
+  QV_UDP_BOX = 5,        /* optional: the bounding box */
+  QV_UDP_POLYGON = 6,
+  QV_UDP_VERTEX = 7
+};
+enum { /* QvUdpRequest.status */
+  QV_UDP_OK = 0,
+  QV_UDP_FAILED = 1,
+  QV_UDP_NO_MORE = 2,       /* polygons, or vertices of this one */
+  QV_UDP_LAST_POLYGON = 3,  /* it follows, and no other */
+  QV_UDP_LAST_VERTEX = 4,   /* here it is */
+  QV_UDP_LAST_OF_CONTOUR = 5 /* here it is, and a hole of the same polygon follows */
+};
+enum { /* QvUdpRequest.wanted */
+  QV_UDP_WANTS_NORMAL = 0x01,
+  QV_UDP_WANTS_TEXTURE = 0x02,
+  QV_UDP_WANTS_COLOUR = 0x04,
+  QV_UDP_WANTS_TANGENT_U = 0x08,
+  QV_UDP_WANTS_TANGENT_V = 0x10,
+  QV_UDP_WANTS_OPACITY = 0x20,
+  QV_UDP_WANTS_PLANE_NORMAL = 0x40,
+  QV_UDP_WANTS_SURFACE = 0x80
+};
+enum { /* QvUdpRequest.present; directions are taken as they are, or normalised first */
+  QV_UDP_HAS_NORMAL_TO_NORMALISE = 0x0001,
+  QV_UDP_HAS_NORMAL = 0x0002,
+  QV_UDP_HAS_TEXTURE = 0x0004,
+  QV_UDP_HAS_COLOUR = 0x0008, /* of the polygon or the vertex, as the opacity */
+  QV_UDP_HAS_TANGENT_U_TO_NORMALISE = 0x0010,
+  QV_UDP_HAS_TANGENT_V_TO_NORMALISE = 0x0020,
+  QV_UDP_HAS_TANGENT_U = 0x0040,
+  QV_UDP_HAS_TANGENT_V = 0x0080,
+  QV_UDP_HAS_OPACITY = 0x0100,
+  QV_UDP_HAS_PLANE_NORMAL_TO_NORMALISE = 0x0200,
+  QV_UDP_HAS_PLANE_NORMAL = 0x0400,
+  QV_UDP_HAS_SURFACE = 0x0800,
+  QV_UDP_HAS_BOX = 0x1000
+};
+enum { /* QvUdpRequest.processing */
+  QV_UDP_WELD_VERTICES = 0x01,
+  QV_UDP_SMOOTH_NORMALS = 0x02,
+  QV_UDP_WELD_NORMALS = 0x04
+};
+
+typedef struct QvUdpRequest {
+  uint16_t code, wanted;
+  intptr_t user1, user2; /* the host may change them; they come back with the next request */
+
+  /* The host's answer. The library reads what `present` names before it calls again. */
+  uint16_t status, present;
+  const QdVector *box_minimum, *box_maximum;
+  const QdVector *plane_normal;
+  const QdColor *polygon_colour;
+  const float *polygon_opacity;
+  const char *surface_name;
+  const QdVector *vertex; /* always needed with a vertex */
+  const QdVector *normal;
+  const float *texture; /* u and v */
+  const QdColor *colour;
+  const QdVector *tangent_u, *tangent_v;
+  const float *opacity;
+
+  /* The answer to QV_UDP_PROCESSING. */
+  uint16_t processing;
+  float angle; /* up to which neighbours are smooth, 0 to 180 degrees */
+  float vertex_tolerance, normal_tolerance;
+
+  /* What QV_UDP_PROCESSED brings, null for what was not computed. Indices count from 1, one per
+   * corner, with -999 before each hole. A host keeps an array by clearing its pointer here, and frees
+   * it with Qv_Free_Memory. */
+  uint16_t *polygon_sizes;
+  QdVector *vertices;
+  QdInt *vertex_indices;
+  QdVector *normals;
+  QdInt *normal_indices;
+} QvUdpRequest;
+
+typedef void (*QvUdpCallback)(QvUdpRequest *request);
 
 /* Allocates the arrays of a mesh, for the host to fill: 0 for success, else 1. `end` is CMDEND. */
 QUIVEX_API QdInt Qv_Alloc_IndexedPolygons(QdIndexedPolygons *mesh, QdInt polygons, QdInt indices,

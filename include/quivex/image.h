@@ -136,14 +136,14 @@ QUIVEX_API void QV_Setup_TIFF_Output_Driver(const char *name);
 
 /* --- palettes and dithering ------------------------------------------------------------------- */
 
-/* For the callbacks of a driver that has reported a number of colours: a palette that suits it, sent
- * to its setcolormap, and the place in it for a colour at a pixel. */
+/* For the callbacks of a driver that has reported a number of colours: a palette that suits it,
+ * sent to its setcolormap, and the place in it for a colour at a pixel. */
 QUIVEX_API void Qv_Generic_Colormap_Setup(void);
 QUIVEX_API void Qv_Generic_Colormap_Shutdown(void);
 QUIVEX_API uint16_t Qv_Generic_Map_Color(QdInt x, QdInt y, const QdColor *colour);
 
-/* Makes the dithering tables for 2 to 256 shades of each channel. Channels with the same shades share
- * one. A success of 0 tells that the counts were refused. */
+/* Makes the dithering tables for 2 to 256 shades of each channel. Channels with the same shades
+ * share one. A success of 0 tells that the counts were refused. */
 QUIVEX_API void Qv_SetupDitherMatrices(QdInt red_shades, QdInt green_shades, QdInt blue_shades,
                                        const QvDitherTable **red, const QvDitherTable **green,
                                        const QvDitherTable **blue, QdInt *success);
@@ -165,18 +165,18 @@ QUIVEX_API void Qv_Dither_Image(uint8_t *image, const QdColor *palette, QdInt wi
 
 /* An image being loaded, row by row:
  *
- *   Qv_Image_Load(&image, "QX_TEXTURE_PATH", &status, qk_readheader, qk_gif, "name.gif", CMDEND);
+ *   Qv_Image_Load(&image, "QX_SEARCHPATH_TEXTURES", &status, qk_readheader, qk_gif, name, CMDEND);
  *   Qv_Image_Load(&image, NULL, &status, qk_readscanline, CMDEND);   for each row
  *   Qv_Image_Load(&image, NULL, &status, qk_close, CMDEND);
  *
  * The status is 0 for success, else 1. A failure closes the image. */
 typedef struct QdImageLoadInfo {
   QdShort width, height;
-  QdShort channels;              /* 1: red only, 3, or 4 with alpha */
-  uint16_t rows_bottom_up;       /* 1: the first row is the bottom row */
+  QdShort channels;                    /* 1: red only, 3, or 4 with alpha */
+  uint16_t rows_bottom_up;             /* 1: the first row is the bottom row */
   uint8_t *red, *green, *blue, *alpha; /* one row each */
-  void *file;                    /* the library's own */
-  const char *path;              /* of the file found */
+  void *file;                          /* the library's own */
+  const char *path;                    /* of the file found */
   QdShort file_type;
   uint16_t mark;
   QdShort current_row;
@@ -189,11 +189,11 @@ typedef struct QdImageLoadInfo {
  *   Qv_Image_Save(&image, &status, qk_writescanline, CMDEND);   for each row
  *   Qv_Image_Save(&image, &status, qk_close, CMDEND); */
 typedef struct QdImageSaveInfo {
-  QdShort width, height; /* 2 to 8192 */
-  QdShort channels;      /* 1: red only, to 4 with alpha */
-  QdShort orientation;   /* 0: the top row comes first, 1: the bottom row */
+  QdShort width, height;               /* 2 to 8192 */
+  QdShort channels;                    /* 1: red only, to 4 with alpha */
+  QdShort orientation;                 /* 0: the top row comes first, 1: the bottom row */
   uint8_t *red, *green, *blue, *alpha; /* one row each */
-  QvRgba *line;          /* the library's own */
+  QvRgba *line;                        /* the library's own */
   uint16_t mark;
   QdShort current_row;
 } QdImageSaveInfo;

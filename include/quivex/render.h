@@ -61,6 +61,32 @@ typedef struct QvUdrRequest {
 
 typedef void (*QvCustomRendererCallback)(QvRenderState *state, QvUdrRequest *request);
 
+/* What the render level `zscanline` asks of a host that lends it threads. The callback is set with the
+ * option `multiprocessor`. For each row that shows something, requests come in this order. */
+enum {
+  QV_MP_WORKERS = 2, /* answer the number of threads in `a`; with 1 or less the row needs none */
+  QV_MP_OPEN = 0,
+  QV_MP_START = 3,
+  QV_MP_RUN = 7,          /* call `work` with `argument`, on any thread */
+  QV_MP_WORK_BEGINS = 8,  /* sent by the work, from its thread */
+  QV_MP_LOCK = 5,         /* enter the one section that all threads share */
+  QV_MP_UNLOCK = 6,       /* leave it */
+  QV_MP_WORK_ENDS = 10,
+  QV_MP_WAIT = 12,        /* return when the work is done; `a` is the number of calls handed over */
+  QV_MP_STOP = 4,
+  QV_MP_CLOSE = 1
+};
+
+typedef struct QvMultiprocessorRequest {
+  uint16_t code;
+  QdInt user_word1, user_word2; /* what the host puts here comes back with the next request */
+  QdInt a;
+  void (*work)(void *argument);
+  void *argument;
+} QvMultiprocessorRequest;
+
+typedef void (*QvMultiprocessorCallback)(QvMultiprocessorRequest *request);
+
 QUIVEX_API void Qv_Render(QdToken what, ...);
 
 QUIVEX_API void Qv_Camera(const char *name, ...);

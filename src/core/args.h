@@ -9,23 +9,21 @@
 //     set_thing(name, args);
 //   }
 //
-//   while (QdToken keyword = args.next_group()) {
-//     switch (keyword_of(keyword)) {
+//   for_each_group(args, [&](Keyword keyword) -> std::optional<bool> {
+//     switch (keyword) {
 //       case kw_radius:
-//         if (!args.parse_positive_float(radius)) return;
-//         break;
+//         return args.parse_positive_float(radius);
 //       default:
-//         if (!args.skip_bad_token()) return;
-//         continue;
+//         return std::nullopt;
 //     }
-//     if (!args.end_group()) return;
-//   }
+//   });
 //
 // Every parser answers false after it has reported what is wrong, and then leaves its output alone.
 #pragma once
 
 #include <cstdarg>
 #include <initializer_list>
+#include <optional>
 #include <span>
 #include <string>
 #include <type_traits>
@@ -178,6 +176,18 @@ class Args {
   bool has_ahead_ = false;
   bool ended_ = false;
 };
+
+/// Reads the groups of a command. The handler takes a keyword and answers whether its values were
+/// good, or nothing when it does not know the keyword. False when the list was left before its end.
+template <class Handler>
+bool for_each_group(Args &args, Handler &&handler) {
+  while (const QdToken keyword = args.next_group()) {
+    const std::optional<bool> done = handler(keyword_of(keyword));
+    const bool go_on = done ? *done && args.end_group() : args.skip_bad_token();
+    if (!go_on) return false;
+  }
+  return args.ended();
+}
 
 /// Opens the variadic list of an exported command for reading.
 #define QV_ARGS(args, caller, last) \

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
+#include <initializer_list>
 #include <limits>
 
 #include "core/memory.h"
@@ -35,6 +37,51 @@ struct FlatBox {
   }
 };
 
+/// What a search looks for: things near a line, or near a triangle.
+class FlatRegion {
+ public:
+  FlatRegion(const FlatBox &box) : box_(box) {}
+  FlatRegion(const FlatPoint &a, const FlatPoint &b, double margin) { add_sides({a, b}, margin); }
+  /// The triangle runs counter-clockwise.
+  FlatRegion(const FlatPoint &a, const FlatPoint &b, const FlatPoint &c, double margin) {
+    add_sides({a, b, c}, margin);
+  }
+
+  /// False only for boxes that lie wholly outside.
+  bool may_overlap(const FlatBox &box) const {
+    if (!box_.overlaps(box)) return false;
+    for (int i = 0; i < num_sides_; ++i) {
+      const Side &side = sides_[i];
+      const double farthest = side.u * (side.u > 0 ? box.u_max : box.u_min) +
+                              side.v * (side.v > 0 ? box.v_max : box.v_min);
+      if (farthest < side.offset) return false;
+    }
+    return true;
+  }
+
+ private:
+  struct Side {
+    double u, v;    ///< the normal that points inside
+    double offset;  ///< of the points on the side
+  };
+
+  void add_sides(std::initializer_list<FlatPoint> corners, double margin) {
+    const FlatPoint *a = corners.end() - 1;
+    for (const FlatPoint &b : corners) {
+      box_.include(b);
+      const double u = a->v - b.v, v = b.u - a->u;
+      const double reach = margin * (std::abs(u) + std::abs(v));
+      sides_[num_sides_++] = {u, v, u * b.u + v * b.v - reach};
+      a = &b;
+    }
+    box_.grow(margin);
+  }
+
+  FlatBox box_;
+  Side sides_[3] = {};
+  int num_sides_ = 0;
+};
+
 class BoxTree {
  public:
   /// `box_of` answers the box of each number below `count`; it may be empty.
@@ -50,10 +97,10 @@ class BoxTree {
     while (node /= 2) join(node);
   }
 
-  /// Calls test(item) for those that overlap the box, by their numbers, until it answers true.
+  /// Calls test(item) for those in or near the region, by their numbers, until it answers true.
   template <class Test>
-  bool any(const FlatBox &box, Test &&test) const {
-    return any(1, box, test);
+  bool any(const FlatRegion &region, Test &&test) const {
+    return any(1, region, test);
   }
 
  private:
@@ -63,10 +110,10 @@ class BoxTree {
   }
 
   template <class Test>
-  bool any(size_t node, const FlatBox &box, Test &test) const {
-    if (!boxes_[node].overlaps(box)) return false;
+  bool any(size_t node, const FlatRegion &region, Test &test) const {
+    if (!region.may_overlap(boxes_[node])) return false;
     if (node >= leaves_) return test(node - leaves_);
-    return any(2 * node, box, test) || any(2 * node + 1, box, test);
+    return any(2 * node, region, test) || any(2 * node + 1, region, test);
   }
 
   size_t leaves_;

@@ -32,12 +32,12 @@ bool EarClipper::is_inside(const Ear &ear, int32_t place) const {
 void EarClipper::examine(int32_t place) {
   is_ear_[place] = false;
   const Ear ear = ear_at(place);
-  if (!(sign_ * turn(point(ear.a), point(ear.b), point(ear.c)) > tolerance_)) return;
+  const FlatPoint &a = point(ear.a), &b = point(ear.b), &c = point(ear.c);
+  if (!(sign_ * turn(a, b, c) > tolerance_)) return;
 
-  FlatBox box;
-  for (const int32_t corner : {ear.a, ear.b, ear.c}) box.include(point(corner));
-  box.grow(tolerance_);
-  const bool blocked = tree_.any(box, [&](size_t item) {
+  const FlatRegion region =
+      sign_ > 0 ? FlatRegion(a, b, c, tolerance_) : FlatRegion(c, b, a, tolerance_);
+  const bool blocked = tree_.any(region, [&](size_t item) {
     const int32_t other = ring_[item];
     if (other == ring_[ear.a] || other == ring_[ear.b] || other == ring_[ear.c]) return false;
     if (!is_inside(ear, static_cast<int32_t>(item))) return false;

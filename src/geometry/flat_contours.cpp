@@ -40,11 +40,15 @@ Meeting tess_segments_intersect(const FlatPoint &a, const FlatPoint &b, const Fl
   return apart ? Meeting::apart : Meeting::touching;
 }
 
+/// How far from an edge something may lie and still touch it.
+double reach(const FlatPoint &a, const FlatPoint &b) {
+  return kNear * (std::abs(b.u - a.u) + std::abs(b.v - a.v));
+}
 FlatBox box_around(const FlatPoint &a, const FlatPoint &b) {
   FlatBox box;
   box.include(a);
   box.include(b);
-  box.grow(kNear * (box.u_max - box.u_min + box.v_max - box.v_min));
+  box.grow(reach(a, b));
   return box;
 }
 
@@ -102,11 +106,11 @@ void FlatContours::project(const vec<Vector3d> &points) {
     return owner_[i] < 0 ? FlatBox()
                          : box_around(flat_[i], flat_[next_point(static_cast<int32_t>(i))]);
   });
-  for (const Contour &contour : contours_) {
-    if (fault_ == TessError::none && !is_flat(contour, points)) {
-      fault_ = TessError::contours_not_flat;
-    }
-  }
+  // A single contour may be bent: its triangles follow it.
+  const bool all_flat =
+      std::all_of(contours_.begin() + 1, contours_.end(),
+                  [&](const Contour &contour) { return is_flat(contour, points); });
+  if (fault_ == TessError::none && !all_flat) fault_ = TessError::contours_not_flat;
 }
 
 bool FlatContours::is_flat(const Contour &contour, const vec<Vector3d> &points) const {
@@ -133,7 +137,8 @@ void FlatContours::measure(Contour &contour) const {
 
 template <class Test>
 bool FlatContours::any_edge_near(int32_t a, int32_t b, Test test) const {
-  return edges_->any(box_around(flat_[a], flat_[b]),
+  const FlatPoint &from = flat_[a], &to = flat_[b];
+  return edges_->any({from, to, reach(from, to)},
                      [&](size_t item) { return test(static_cast<int32_t>(item)); });
 }
 
@@ -142,9 +147,14 @@ bool FlatContours::line_meets(int32_t a, int32_t b, int32_t from, int32_t to) co
   return tess_segments_intersect(flat_[a], flat_[b], flat_[from], flat_[to]) != Meeting::apart;
 }
 
-bool FlatContours::is_free(int32_t a, int32_t b) const {
-  return !any_edge_near(a, b,
-                        [&](int32_t edge) { return line_meets(a, b, edge, next_point(edge)); });
+int32_t FlatContours::edge_between(int32_t a, int32_t b) const {
+  int32_t found = -1;
+  any_edge_near(a, b, [&](int32_t edge) {
+    if (!line_meets(a, b, edge, next_point(edge))) return false;
+    found = edge;
+    return true;
+  });
+  return found;
 }
 
 TessError FlatContours::check_self_intersection(const Contour &contour) const {
@@ -183,7 +193,7 @@ bool FlatContours::meets_one_before(const Contour &contour) const {
 vec<int32_t> FlatContours::contours_around(int32_t number) const {
   const FlatPoint &p = flat_[contours_[number].first];
   vec<int32_t> crossed;
-  edges_->any({p.u, p.v, FlatBox::kInfinity, p.v}, [&](size_t item) {
+  edges_->any(FlatBox{p.u, p.v, FlatBox::kInfinity, p.v}, [&](size_t item) {
     const auto edge = static_cast<int32_t>(item);
     const FlatPoint &from = flat_[edge], &to = flat_[next_point(edge)];
     if (owner_[edge] == number || (from.v <= p.v) == (to.v <= p.v)) return false;

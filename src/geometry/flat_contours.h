@@ -29,19 +29,20 @@ class FlatContours {
   /// Finds faults and tells outlines from holes. The rest is for polygons without a fault.
   TessError check();
 
-  const vec<FlatPoint> &points() const { return flat_; }
-  const Contour &contour(int32_t number) const { return contours_[number]; }
-  const vec<int32_t> &outlines() const { return outlines_; }  ///< the largest first
-
-  /// True when the line between two points meets no edge but those that begin or end there.
-  bool is_free(int32_t a, int32_t b) const;
-  bool line_meets(int32_t a, int32_t b, int32_t from, int32_t to) const;
-
- private:
   int32_t next_point(int32_t point) const {
     const Contour &contour = contours_[owner_[point]];
     return point + 1 < contour.end ? point + 1 : contour.first;
   }
+  const vec<FlatPoint> &points() const { return flat_; }
+  const Contour &contour(int32_t number) const { return contours_[number]; }
+  const vec<int32_t> &outlines() const { return outlines_; }  ///< the largest first
+
+  /// True when the line between two points meets the one between two others.
+  bool line_meets(int32_t a, int32_t b, int32_t from, int32_t to) const;
+  /// The point where an edge begins that the line meets, -1 for none.
+  int32_t edge_between(int32_t a, int32_t b) const;
+
+ private:
   /// Calls test(edge) for the edges near the line between two points, until it answers true.
   template <class Test>
   bool any_edge_near(int32_t a, int32_t b, Test test) const;

@@ -5,6 +5,7 @@
 #include "core/output.h"
 #include "core/report.h"
 #include "geometry/grid.h"
+#include "geometry/tessellator.h"
 #include "scene/bdf_fields.h"
 #include "scene/scene.h"
 
@@ -76,16 +77,29 @@ struct Section {
   }
 };
 
-/// Closes an end with a fan. The last point of the contour is its first one again.
-void emit_fan(vec<GridSample> section, const QdVector &normal, bool start) {
+/// Cuts the face of an end into triangles: numbers of the contour's points.
+vec<Triangle> cap_triangles(const vec<CurvePoint> &contour) {
+  // The last point of a closed contour is its first one again.
+  const auto count = static_cast<int32_t>(contour.size()) - 1;
+  Tessellator polygon;
+  polygon.begin_contour();
+  for (int32_t i = 0; i < count; ++i) polygon.add_vertex(contour[i].position);
+  vec<Triangle> triangles;
+  if (polygon.triangulate(triangles) == TessError::none) return triangles;
+  // A contour that crosses itself has no face of its own: a fan closes the body all the same.
+  triangles.clear();
+  for (int32_t i = 0; i + 2 < count; ++i) triangles.push_back({i, i + 1, count - 1});
+  return triangles;
+}
+
+void emit_cap(vec<GridSample> section, const vec<Triangle> &triangles, const QdVector &normal,
+              bool start) {
   for (GridSample &sample : section) sample.normal = normal;
-  const GridSample *const apex = &section[section.size() - 2];
-  for (size_t i = 0; i + 3 < section.size(); ++i) {
-    const GridSample *const from = &section[i], *const to = &section[i + 1];
+  for (const auto &[a, b, c] : triangles) {
     if (start) {
-      emit_end({from, to, apex});
+      emit_end({&section[a], &section[b], &section[c]});
     } else {
-      emit_end({apex, to, from});
+      emit_end({&section[c], &section[b], &section[a]});
     }
   }
 }
@@ -124,6 +138,7 @@ void Gencyl::render() {
   const size_t last = path.size() - 1, last_point = contour.size() - 1;
   // This value of pi is part of what a twist angle means.
   const double twist_step = twist * 3.1415 / 180 / last;
+  const vec<Triangle> cap = capped ? cap_triangles(contour) : vec<Triangle>();
   ContourFrame frame;
   QvRgba colours[2];  // of the current section and the one before
   GridRows rows(contour.size());
@@ -160,7 +175,7 @@ void Gencyl::render() {
     }
     if (capped && (k == 0 || k == last)) {
       const Vector3d outward = frame.path * (k == 0 ? -1 : 1);
-      emit_fan({rows.current, rows.current + contour.size()}, outward.to_float(), k == 0);
+      emit_cap({rows.current, rows.current + contour.size()}, cap, outward.to_float(), k == 0);
     }
     rows.advance();
   }

@@ -13,6 +13,7 @@
 #include "geometry/quadric.h"
 #include "geometry/rectangle.h"
 #include "geometry/revolve.h"
+#include "geometry/superquadric.h"
 #include "scene/services.h"
 
 namespace qv {
@@ -36,6 +37,7 @@ constexpr PrimitiveBlock kBlocks[] = {
     {kPatchBlock, "QV_Read_BDF_Patch()", QV_Read_BDF_Patch},
     {kGencylBlock, "QV_Read_BDF_GenCyl()", QV_Read_BDF_GenCyl},
     {kRevolveBlock, "QV_Read_BDF_Revolve()", QV_Read_BDF_Revolve},
+    {kSuperquadricBlock, "QV_Read_BDF_Superquadric()", QV_Read_BDF_Superquadric},
     {kMeshBlock, "QV_Read_BDF_IndexedPolygons()", QV_Read_BDF_IndexedPolygons},
 };
 

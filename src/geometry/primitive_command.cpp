@@ -13,6 +13,8 @@
 #include "geometry/patch.h"
 #include "geometry/rectangle.h"
 #include "geometry/sphere.h"
+#include "geometry/superquadric.h"
+#include "geometry/user_primitive.h"
 #include "quivex/geometry.h"
 #include "scene/scene.h"
 
@@ -31,6 +33,7 @@ constexpr Kind kKinds[] = {
     {kw_rectangle, define_rectangle}, {kw_polygon, define_polygon},
     {kw_patch, define_patch},         {kw_nurbpatch, define_nurb_patch},
     {kw_indexedpolygons, define_indexedpolygons},
+    {kw_superquadric, define_superquadric}, {kw_userdefined, define_userdefined},
 };
 
 }  // namespace

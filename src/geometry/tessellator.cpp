@@ -1,5 +1,6 @@
 #include "geometry/tessellator.h"
 
+#include <algorithm>
 #include <deque>
 
 #include "core/report.h"
@@ -25,8 +26,8 @@ class RingMerger {
   };
 
   int32_t add_contour(const FlatContours::Contour &contour);
-  bool tess_find_bridge(int32_t ring, int32_t hole, bool reuse, int32_t &a, int32_t &b) const;
-  bool is_free(int32_t a, int32_t b) const;
+  bool tess_find_bridge(int32_t ring, int32_t hole, bool reuse, int32_t &a, int32_t &b);
+  bool is_free(int32_t a, int32_t b);
   bool leads_inside(const Corner &corner, int32_t to) const;
   void tess_bridge_hole(int32_t a, int32_t b);
   void link(int32_t from, int32_t to) {
@@ -38,7 +39,8 @@ class RingMerger {
   bool clockwise_ = false;
   vec<Corner> corners_;
   vec<std::pair<int32_t, int32_t>> bridges_;
-  vec<uint8_t> bridged_;  ///< points at the ends of bridges
+  vec<uint8_t> bridged_;   ///< points at the ends of bridges
+  int32_t obstacle_ = -1;  ///< the edge that the last line met
 };
 
 int32_t RingMerger::add_contour(const FlatContours::Contour &contour) {
@@ -51,11 +53,15 @@ int32_t RingMerger::add_contour(const FlatContours::Contour &contour) {
   return first;
 }
 
-bool RingMerger::is_free(int32_t a, int32_t b) const {
-  for (const auto &[from, to] : bridges_) {
-    if (contours_.line_meets(a, b, from, to)) return false;
+bool RingMerger::is_free(int32_t a, int32_t b) {
+  // What hid the last pair of points often hides the next one, too.
+  if (obstacle_ >= 0 && contours_.line_meets(a, b, obstacle_, contours_.next_point(obstacle_))) {
+    return false;
   }
-  return contours_.is_free(a, b);
+  obstacle_ = contours_.edge_between(a, b);
+  return obstacle_ < 0 && std::ranges::none_of(bridges_, [&](const auto &bridge) {
+           return contours_.line_meets(a, b, bridge.first, bridge.second);
+         });
 }
 
 /// True when a line from a corner starts into the polygon. Where several corners share a point,
@@ -74,8 +80,7 @@ bool RingMerger::leads_inside(const Corner &corner, int32_t to) const {
 
 /// Takes the first corner of the ring that sees one of the hole. Points that have a bridge already
 /// are left out unless there is no other way.
-bool RingMerger::tess_find_bridge(int32_t ring, int32_t hole, bool reuse, int32_t &a,
-                                  int32_t &b) const {
+bool RingMerger::tess_find_bridge(int32_t ring, int32_t hole, bool reuse, int32_t &a, int32_t &b) {
   a = ring;
   do {
     const Corner &corner = corners_[a];

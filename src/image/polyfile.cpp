@@ -75,7 +75,7 @@ void write_polygon_file_header(FILE *file) {
 void write_polygon_file_record(FILE *file, const QvPipePoly &polygon) {
   RecordText text;
   if (polygon.num_vertices == 2) {
-    text << "\t" << polygon.colours[0] << "\n";
+    if (polygon.num_colours > 0) text << "\t" << polygon.colours[0] << "\n";
     text << "\tline " << polygon.vertices[0] << " " << polygon.vertices[1] << "\n";
   } else {
     text << "\tpolygon\n";

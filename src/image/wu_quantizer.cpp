@@ -232,10 +232,11 @@ bool WuQuantizer::quantize(int colours) {
     mark(boxes[i], static_cast<uint16_t>(i));
     const Moments all = sum(boxes[i]);
     if (all.weight == 0) continue;
-    const double scale = 1 / (static_cast<double>(all.weight) * 255);
-    palette_[i] = {static_cast<float>(static_cast<double>(all.red) * scale),
-                   static_cast<float>(static_cast<double>(all.green) * scale),
-                   static_cast<float>(static_cast<double>(all.blue) * scale)};
+    const auto mean = [&](int64_t sum) {
+      // A whole byte: drivers cut off the rest, which would darken the picture.
+      return static_cast<float>((2 * sum + all.weight) / (2 * all.weight)) / 255;
+    };
+    palette_[i] = {mean(all.red), mean(all.green), mean(all.blue)};
   }
   return true;
 }

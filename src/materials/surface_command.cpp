@@ -1,9 +1,9 @@
 // Qv_Surface.
+#include "core/args.h"
 #include "core/library.h"
 #include "materials/surface.h"
 #include "materials/surface_settings.h"
 #include "quivex/materials.h"
-#include "scene/node_command.h"
 #include "scene/services.h"
 
 namespace qv {

@@ -1,8 +1,8 @@
 // Qv_Inquire_Surface.
+#include "core/args.h"
 #include "core/library.h"
 #include "materials/surface_settings.h"
 #include "quivex/materials.h"
-#include "scene/node_command.h"
 #include "scene/services.h"
 
 namespace qv {

@@ -1,11 +1,11 @@
 // Qv_Camera.
 #include <algorithm>
 
+#include "core/args.h"
 #include "core/library.h"
 #include "core/report.h"
 #include "quivex/render.h"
 #include "render/camera.h"
-#include "scene/node_command.h"
 #include "scene/scene.h"
 
 namespace qv {

@@ -1,11 +1,11 @@
 // Qv_Inquire_Camera and Qv_Inquire_Active_Camera.
 #include <array>
 
+#include "core/args.h"
 #include "core/library.h"
 #include "core/report.h"
 #include "quivex/render.h"
 #include "render/camera.h"
-#include "scene/node_command.h"
 #include "scene/scene.h"
 
 namespace qv {

@@ -31,7 +31,8 @@ void find_back(std::span<const QvPoint> points, const QdVector &normal, const Ex
 
 bool coincide(const QvPoint &a, const QvPoint &b) {
   constexpr float kClose = 1e-5f;
-  return std::abs(a.x - b.x) < kClose && std::abs(a.y - b.y) < kClose && std::abs(a.z - b.z) < kClose;
+  return std::abs(a.x - b.x) < kClose && std::abs(a.y - b.y) < kClose &&
+         std::abs(a.z - b.z) < kClose;
 }
 
 /// A polygon of one colour on the surface of another one.

@@ -49,7 +49,7 @@ QV_LANE_FUNCTION Mask fill_span(SampleGroup *row, int first, int last, float dep
                                 float second_half, const Interior &inside, uint32_t owner) {
   Mask covered = {};
   for (int i = first / kLanes; i <= last / kLanes; ++i) {
-    SampleGroup &group = row[i * SampleRows::kStep];
+    SampleGroup &group = row[i];
     const Mask column = kLaneNumbers + i * kLanes;
     const Lanes step = to_float(column - first);
     Mask passes = (column >= first) & (column <= last);
@@ -104,8 +104,8 @@ QV_LANE_FUNCTION bool fill_rows(const SampleRows &rows, const ScreenVertex *vert
     const Lanes second_half = halves ? inside.second_half.at(dx, dy) : Lanes{};
 
     const int end = std::min(last_row - begin + 1, kLanes);
-    for (int i = 0; i < end; ++i) {
-      SampleGroup *row = rows.row(begin + i);
+    SampleGroup *row = rows.row(begin);
+    for (int i = 0; i < end; ++i, row += rows.groups) {
       covered |= fill_span<test, whole_depths, halves>(row, first[i], last[i], depth[i],
                                                        second_half[i], inside, owner);
     }
@@ -268,7 +268,7 @@ bool fill_polygon(const SampleRows &rows, std::span<const ScreenVertex> vertices
 void fill_sample(const SampleRows &rows, int x, int y, float depth, DepthTest test,
                  uint32_t owner) {
   if (x < 0 || x >= rows.width || y < 0 || y >= rows.height) return;
-  SampleGroup &group = rows.row(y)[x / kLanes * SampleRows::kStep];
+  SampleGroup &group = rows.row(y)[x / kLanes];
   const int lane = x % kLanes;
   if (test != DepthTest::always) {
     if (rows.whole_depths) depth = std::trunc(depth);

@@ -33,8 +33,7 @@ struct SampleRows {
   SampleGroup *first = nullptr;
   bool whole_depths = false;  ///< depths are cut to whole numbers
 
-  static constexpr int kStep = 8;
-  SampleGroup *row(int y) const { return first + static_cast<size_t>(y / kStep) * groups * kStep + y % kStep; }
+  SampleGroup *row(int y) const { return first + static_cast<size_t>(y) * groups; }
 };
 
 /// A value that changes evenly across the image.

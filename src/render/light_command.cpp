@@ -1,11 +1,11 @@
 // Qv_Light.
+#include "core/args.h"
 #include "core/colour.h"
 #include "core/library.h"
 #include "core/report.h"
 #include "quivex/render.h"
 #include "render/light.h"
 #include "render/shadow_map.h"
-#include "scene/node_command.h"
 #include "scene/scene.h"
 
 namespace qv {

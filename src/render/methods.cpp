@@ -30,7 +30,7 @@ constexpr MethodTraits kMethods[] = {
     {tok::ZBUFFER, kShades | T::polls_each_polygon | T::lights_vertices, make_zbuffer},
     {tok::PAINTERS, kShades | T::polls_each_polygon | T::lights_vertices, make_painter},
     {tok::ZSCANLINE, kShades | T::scans_rows, make_zscanline},
-    {tok::HIDDENRAS, T::scans_rows, nullptr},
+    {tok::HIDDENRAS, T::scans_rows, make_hidden_lines},
     {tok::SHADOWMAP, T::vertex_attributes | T::textures | T::scans_rows, nullptr},
     {tok::WIREFRAME, T::draws_lines, make_wireframe},
     {tok::CUSTOM, kShades, nullptr},

@@ -93,8 +93,7 @@ bool set_resolution(Args &args, SceneOptions &o) {
   const int32_t *size;
   if (!args.parse_long_array(2, false, size)) return false;
   const int32_t x = size[0], y = size[1];
-  const bool is_size = x >= 2 && y >= 2, is_none = x <= 0 && y <= 0;
-  if ((!is_size && !is_none) || !fits(x) || !fits(y)) {
+  if (!is_resolution(x, y) || !fits(x) || !fits(y)) {
     report(Severity::error, "ERR_SCR_REZ", args.caller());
     return true;
   }
@@ -135,7 +134,6 @@ bool set_subdivisions(Args &args, SceneOptions::Subdivisions &subdivisions) {
     return true;
   }
   subdivisions = changed;
-  if (kind == qk_patch) Reset_Patch_Subdivisions();
   return true;
 }
 

@@ -10,8 +10,8 @@
 
 #include <algorithm>
 
+#include "core/args.h"
 #include "scene/auto_map_settings.h"
-#include "scene/node_command.h"
 #include "scene/scene.h"
 
 namespace qv {

@@ -1,6 +1,7 @@
 // The painter's method: all polygons are kept until the last one has come, then drawn from the
 // farthest to the nearest.
 #include <algorithm>
+#include <utility>
 
 #include "core/report.h"
 #include "render/view.h"
@@ -30,37 +31,42 @@ class Painter : public RenderMethod {
   };
   /// An outline, or a hole of the outline before it.
   struct Contour {
-    QvPipePoly poly;  ///< its arrays lie in points_, colours_ and texcoords_
-    size_t first_point, first_colour, first_texcoord;
+    size_t first;  ///< of its values
     Surface_Type *surface;
+    QvPipeFacet plane;
+    int num_vertices, num_normals;
     uint32_t place;
     TextureMapping mapping;
-    QvPipeFacet plane;
+    uint8_t texture_kinds, attribute_flags, single_value_flags;
+    bool has_uv, has_tangents, is_hole;
   };
-  struct SortKey {
-    float depth;
-    uint32_t outline;
+  struct Outline {
+    float depth;  ///< mean of its vertices and those of its holes; their sum until all have come
+    int num_vertices;
+    uint32_t contour;
+    uint32_t num_contours;
   };
 
   void draw_polygons();
-  std::vector<SortKey> sorted_outlines() const;
   void draw(const Contour &contour);
 
   PolygonBuffer buffer_;
   vec<Contour> contours_;
+  vec<Outline> outlines_;
   vec<Place> places_;
-  vec<QvPoint> points_;  ///< on the screen, in eye space, normals and tangents
-  vec<QvRgba> colours_;
-  vec<QdVector> texcoords_;
+  const Place *current_place_ = nullptr;  ///< that the pass stands at
+  /// Each contour has its places on the screen and in eye space here, its normals and tangents, and
+  /// behind them its colours and texture coordinates.
+  vec<QvPoint> values_;
   PipeArrays work_;
 };
 
-/// Appends a polygon's values; answers the place of the first one.
+/// Appends to a list that may become very long: it grows in few steps.
 template <class T>
-size_t keep(vec<T> &all, const T *values, int count) {
-  const size_t first = all.size();
-  all.insert(all.end(), values, values + count);
-  return first;
+void append(vec<T> &list, const T *values, int count) {
+  const size_t size = list.size() + count;
+  if (size > list.capacity()) list.reserve(std::max<size_t>(4 * list.size(), 1024 + size));
+  list.insert(list.end(), values, values + count);
 }
 
 void Painter::polygon(const ScreenPolygon &polygon) {
@@ -70,48 +76,43 @@ void Painter::polygon(const ScreenPolygon &polygon) {
       !(places_.back().object_to_world == g_pass.object_to_world)) {
     places_.push_back({polygon.instance, g_pass.object_to_world, g_pass.world_to_object});
   }
-  Contour contour = {.poly = poly,
-                     .first_point = keep(points_, polygon.ndc, n),
-                     .first_colour = 0,
-                     .first_texcoord = 0,
-                     .surface = &polygon.surface,
-                     .place = static_cast<uint32_t>(places_.size() - 1),
-                     .mapping = polygon.mapping,
-                     .plane = polygon.plane};
-  keep(points_, poly.vertices, n);
-  keep(points_, poly.normals, poly.num_normals);
-  if (poly.has_tangents) {
-    keep(points_, poly.tangents_u, n);
-    keep(points_, poly.tangents_v, n);
+  const Contour contour = {.first = values_.size(),
+                           .surface = &polygon.surface,
+                           .plane = polygon.plane,
+                           .num_vertices = n,
+                           .num_normals = poly.num_normals,
+                           .place = static_cast<uint32_t>(places_.size() - 1),
+                           .mapping = polygon.mapping,
+                           .texture_kinds = static_cast<uint8_t>(polygon.texture_kinds),
+                           .attribute_flags = poly.attribute_flags,
+                           .single_value_flags = poly.single_value_flags,
+                           .has_uv = poly.has_uv != 0,
+                           .has_tangents = poly.has_tangents != 0,
+                           .is_hole = poly.is_hole != 0};
+  append(contours_, &contour, 1);
+  if (!contour.is_hole || outlines_.empty()) {
+    const Outline outline = {0, 0, static_cast<uint32_t>(contours_.size() - 1), 0};
+    append(outlines_, &outline, 1);
   }
-  contour.first_colour =
-      keep(colours_, poly.colours, poly.single_value_flags & kOneColour ? 1 : poly.num_colours);
-  if (poly.has_uv) contour.first_texcoord = keep(texcoords_, poly.texcoords, n);
-  contour.poly.texture_kinds = polygon.texture_kinds;
-  contours_.push_back(contour);
-}
+  for (int i = 0; i < n; ++i) outlines_.back().depth += polygon.ndc[i].z;
+  outlines_.back().num_vertices += n;
+  ++outlines_.back().num_contours;
 
-/// From the farthest to the nearest by the mean depth of their vertices, those of their holes
-/// included. Of two at the same depth the first comes last, as it wins in the z-buffer.
-std::vector<Painter::SortKey> Painter::sorted_outlines() const {
-  std::vector<SortKey> keys;
-  for (size_t i = 0; i < contours_.size();) {
-    const size_t outline = i;
-    float depth = 0;
-    int vertices = 0;
-    do {
-      const Contour &contour = contours_[i];
-      for (int k = 0; k < contour.poly.num_vertices; ++k) {
-        depth += points_[contour.first_point + k].z;
-      }
-      vertices += contour.poly.num_vertices;
-    } while (++i < contours_.size() && contours_[i].poly.is_hole);
-    keys.push_back({depth / static_cast<float>(vertices), static_cast<uint32_t>(outline)});
+  append(values_, polygon.ndc, n);
+  append(values_, poly.vertices, n);
+  append(values_, poly.normals, poly.num_normals);
+  if (contour.has_tangents) {
+    append(values_, poly.tangents_u, n);
+    append(values_, poly.tangents_v, n);
   }
-  std::ranges::sort(keys, [](const SortKey &a, const SortKey &b) {
-    return a.depth != b.depth ? a.depth > b.depth : a.outline > b.outline;
-  });
-  return keys;
+  const int colours = poly.single_value_flags & kOneColour ? 1 : n;
+  for (int i = 0; i < colours; ++i) {
+    const QvRgba &c = poly.colours[i];
+    values_.push_back({c.r, c.g, c.b, c.a});
+  }
+  if (contour.has_uv) {
+    for (int i = 0; i < n; ++i) values_.push_back(vector_to_point(poly.texcoords[i]));
+  }
 }
 
 void Painter::draw_polygons() {
@@ -119,40 +120,60 @@ void Painter::draw_polygons() {
   constexpr int kPolygonsBetweenPolls = 500;
   const bool quiet = qv_current_scene->quiet;
   if (!quiet) report(Severity::info, "INFO_PAINTER_ZSORT", kCaller);
-  const std::vector<SortKey> order = sorted_outlines();
-  if (!quiet) report(Severity::info, "INFO_BEGIN_PAINTERS", kCaller, order.size());
-  int drawn = 0;
-  for (const SortKey &key : order) {
-    if (++drawn % kPolygonsBetweenPolls == 0) poll_user_abort(kCaller);
-    size_t i = key.outline;
-    do {
-      draw(contours_[i]);
-    } while (++i < contours_.size() && contours_[i].poly.is_hole);
+  for (Outline &outline : outlines_) outline.depth /= static_cast<float>(outline.num_vertices);
+  // Of two at the same depth the first is drawn last, as it wins in the z-buffer.
+  std::ranges::sort(outlines_, [](const Outline &a, const Outline &b) {
+    return a.depth != b.depth ? a.depth > b.depth : a.contour > b.contour;
+  });
+  if (!quiet) report(Severity::info, "INFO_BEGIN_PAINTERS", kCaller, outlines_.size());
+  for (size_t k = 0; k < outlines_.size(); ++k) {
+    if (k % kPolygonsBetweenPolls == kPolygonsBetweenPolls - 1) poll_user_abort(kCaller);
+    const Contour *contour = &contours_[outlines_[k].contour];
+    for (uint32_t i = 0; i < outlines_[k].num_contours; ++i) draw(contour[i]);
   }
 }
 
 void Painter::draw(const Contour &contour) {
   const Place &place = places_[contour.place];
-  g_pass.instance = place.instance;
-  g_pass.object_to_world = place.object_to_world;
-  g_pass.world_to_object = place.world_to_object;
-  set_instance_view_matrices(place.object_to_world, place.world_to_object);
-
-  QvPipePoly poly = contour.poly;
-  const int n = poly.num_vertices;
-  QvPoint *points = &points_[contour.first_point];
-  poly.vertices = points + n;
-  poly.normals = poly.vertices + n;
-  poly.tangents_u = poly.normals + poly.num_normals;
-  poly.tangents_v = poly.tangents_u + n;
-  poly.colours = &colours_[contour.first_colour];
-  if (poly.single_value_flags & kOneColour) {
-    work_.reserve(n);
-    std::fill_n(work_.colours.begin(), n, *poly.colours);
-    poly.colours = work_.colours.data();
+  if (current_place_ != &place) {
+    current_place_ = &place;
+    g_pass.instance = place.instance;
+    g_pass.object_to_world = place.object_to_world;
+    g_pass.world_to_object = place.world_to_object;
+    set_instance_view_matrices(place.object_to_world, place.world_to_object);
   }
-  poly.texcoords = poly.has_uv ? &texcoords_[contour.first_texcoord] : nullptr;
-  buffer_.draw({poly, points, *contour.surface, place.instance, poly.texture_kinds, contour.mapping,
+
+  const int n = contour.num_vertices;
+  work_.reserve(n);
+  QvPipePoly poly = {};
+  work_.attach(poly);
+  poly.num_vertices = poly.num_colours = n;
+  poly.num_normals = contour.num_normals;
+  poly.closed = 1;
+  poly.texture_kinds = contour.texture_kinds;
+  poly.attribute_flags = contour.attribute_flags;
+  poly.single_value_flags = contour.single_value_flags;
+  poly.has_uv = contour.has_uv;
+  poly.has_tangents = contour.has_tangents;
+  poly.is_hole = contour.is_hole;
+
+  QvPoint *values = &values_[contour.first];
+  const auto take = [&](int count) { return std::exchange(values, values + count); };
+  const QvPoint *ndc = take(n);
+  poly.vertices = take(n);
+  poly.normals = take(contour.num_normals);
+  if (contour.has_tangents) {
+    poly.tangents_u = take(n);
+    poly.tangents_v = take(n);
+  }
+  const bool one_colour = contour.single_value_flags & kOneColour;
+  const QvPoint *colours = take(one_colour ? 1 : n);
+  for (int i = 0; i < n; ++i) {
+    const QvPoint &c = colours[one_colour ? 0 : i];
+    poly.colours[i] = {c.x, c.y, c.z, c.w};
+  }
+  if (contour.has_uv) std::transform(values, values + n, poly.texcoords, xyz);
+  buffer_.draw({poly, ndc, *contour.surface, place.instance, poly.texture_kinds, contour.mapping,
                 contour.plane});
 }
 

@@ -51,6 +51,7 @@ class RenderMethod {
 std::unique_ptr<RenderMethod> make_zbuffer();
 std::unique_ptr<RenderMethod> make_painter();
 std::unique_ptr<RenderMethod> make_zscanline();
+std::unique_ptr<RenderMethod> make_hidden_lines();
 std::unique_ptr<RenderMethod> make_wireframe();
 
 // attribute_flags of a polygon: what the back end has to carry per vertex

@@ -12,12 +12,13 @@ namespace {
 
 constexpr QvRgba kClear = {0, 0, 0, 0};
 
-/// Appends to a list that is either short or very long: it grows in few steps, and into huge pages.
+/// Appends to a list that is either short or very long: once it is not short, it moves to a place
+/// where it can grow for long. The room that it does not use costs nothing there.
 template <class T>
 void append(vec<T> &list, const T &item) {
-  constexpr size_t kShort = 1024;
+  constexpr size_t kShort = 4096, kLong = 4 * kLargeBlock / sizeof(T);
   if (list.size() == list.capacity() && list.size() >= kShort) {
-    list.reserve(std::max(4 * list.size(), kLargeBlock / sizeof(T)));
+    list.reserve(std::max(4 * list.size(), kLong));
   }
   list.push_back(item);
 }
@@ -300,7 +301,7 @@ QV_VECTORISED void Patches::shade_row(const SampleGroup *groups, int begin, int 
                                       QvRgba *colours) const {
   RowShader shader(*this, row);
   for (int i = begin; i < end; ++i) {
-    const Mask &owner = groups[i * SampleRows::kStep].owner;
+    const Mask &owner = groups[i].owner;
     const int x = i * kLanes;
     if (any(owner & static_cast<int32_t>(kKindBits))) {
       shader.shade(owner, x, colours + x);

@@ -222,9 +222,10 @@ void complete_vertices(QvPipePoly &poly, const QvPipeFacet &plane) {
                            *g_pass.surface, plane.normal);
     if (g_plan.shading == VertexShading::gouraud) poly.single_value_flags &= ~kOneColour;
   }
-  QvRgba &first = poly.colours[0];
-  if (g_plan.dims_transparent && first.a < 1) {
-    first = {first.r * first.a, first.g * first.a, first.b * first.a, first.a};
+  if (g_plan.dims_transparent) {
+    for (QvRgba &c : std::span(poly.colours, static_cast<size_t>(n))) {
+      if (c.a < 1) c = {c.r * c.a, c.g * c.a, c.b * c.a, c.a};
+    }
   }
 }
 

@@ -23,7 +23,8 @@ constexpr float kDashUnits = 540;
 /// A number in plain digits, whatever the host's locale.
 std::string number(float value, int decimals) {
   char text[64];
-  const auto end = std::to_chars(text, text + sizeof text, value, std::chars_format::fixed, decimals);
+  const auto end =
+      std::to_chars(text, text + sizeof text, value, std::chars_format::fixed, decimals);
   return {text, end.ptr};
 }
 
@@ -54,7 +55,8 @@ struct PagePart {
   float width = 1, height = 1;
 
   explicit PagePart(float page_form) {
-    const float form = g_output_fit.pixel_aspect * static_cast<float>(qv_render_state.x_resolution) /
+    const float form = g_output_fit.pixel_aspect *
+                       static_cast<float>(qv_render_state.x_resolution) /
                        static_cast<float>(qv_render_state.y_resolution);
     (form > page_form ? height = page_form / form : width = form / page_form);
   }
@@ -64,7 +66,9 @@ struct PagePart {
 
 void WritePrologue(FILE *file, const char *file_name, float x0, float y0, float x1, float y1) {
   const PagePart part((x1 - x0) / (y1 - y0));
-  const auto points = [](float inches) { return static_cast<int>(std::ceil(inches * kPointsPerInch)); };
+  const auto points = [](float inches) {
+    return static_cast<int>(std::ceil(inches * kPointsPerInch));
+  };
   std::fprintf(file,
                "%%!PS-Adobe-2.0 EPSF-2.0\n"
                "%%%%Filename: %s (The Quivex Rendering Library)\n"

@@ -4,6 +4,7 @@
 #include "core/report.h"
 #include "image/device.h"
 #include "render/methods.h"
+#include "render/scanline_host.h"
 #include "render/scanline_sweep.h"
 #include "render/view.h"
 #include "scene/scene.h"
@@ -39,8 +40,7 @@ size_t segment_size() {
   return sizeof(ScanSpan);
 }
 
-// --- deferred primitives
-// -------------------------------------------------------------------------------
+// --- deferred primitives -------------------------------------------------------------------------
 
 /// The highest row that a box of the instance being rendered can reach.
 static int highest_row(const QvBoundingBox &box, int rows) {
@@ -98,8 +98,7 @@ void ScanlineMethod::render_deferred(int row) {
   }
 }
 
-// --- rows of the output device
-// -------------------------------------------------------------------------
+// --- rows of the output device -------------------------------------------------------------------
 
 OutputRows::OutputRows()
     : count(qv_render_state.y_resolution), frame_height(qv_render_state.corrected_y_resolution) {
@@ -108,8 +107,7 @@ OutputRows::OutputRows()
   if (field == tok::UPPER) first = 1;
 }
 
-// --- the shaded method
-// ---------------------------------------------------------------------------------
+// --- the shaded method ---------------------------------------------------------------------------
 
 namespace {
 
@@ -137,6 +135,7 @@ class ZScanline : public ScanlineMethod {
         scale_(scale),
         sweep_(spans_, scale.per_pixel_x, scale.per_pixel_y),
         pixels_(spans_.columns() / scale.per_pixel_x) {}
+  ~ZScanline() override { release_host_threads(); }
 
  private:
   void draw_image() override {
@@ -171,9 +170,7 @@ class ZScanline : public ScanlineMethod {
     std::ranges::fill(pixels_, QvRgba{});
     bool empty = true;
     for (int i = scale_.per_pixel_y - 1; i >= 0; --i) {
-      const int sample_row = row * scale_.per_pixel_y + i;
-      render_deferred(sample_row);
-      empty &= !sweep_.draw(sample_row, pixels_.data());
+      empty &= !draw_samples(row * scale_.per_pixel_y + i);
     }
     if (empty) return nullptr;
     for (QvRgba &pixel : pixels_) {  // sums of many parts
@@ -183,6 +180,19 @@ class ZScanline : public ScanlineMethod {
       if (pixel.a > kOpaque) pixel.a = 1;
     }
     return pixels_.data();
+  }
+
+  /// False when nothing shows on the row.
+  bool draw_samples(int row) {
+    render_deferred(row);
+    const std::span<const ScanSpan> spans = spans_.at(row);
+    if (spans.empty()) return false;
+    if (host_lends_threads()) {
+      run_on_host_thread([&] { sweep_.draw(row, spans, pixels_.data()); });
+    } else {
+      sweep_.draw(row, spans, pixels_.data());
+    }
+    return true;
   }
 
   const Scale scale_;

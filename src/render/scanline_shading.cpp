@@ -20,17 +20,6 @@ QV_LANE_FUNCTION Lanes clamped(Lanes x) {
   return at_most(at_least(x, 0), 1);
 }
 
-/// Lays the highlight over the colour of a surface that lets light through.
-QV_LANE_FUNCTION LaneColour combine(const ShadedLanes &shaded, Lanes opacity,
-                                    const Surface_Type &surface) {
-  if (surface.edge_enabled) {
-    opacity = surface.edge_opacity + (opacity - surface.edge_opacity) * shaded.edge_factor;
-  }
-  const auto &[base, highlight, edge_factor] = shaded;
-  return {at_most(highlight.r + base.r * opacity, 1), at_most(highlight.g + base.g * opacity, 1),
-          at_most(highlight.b + base.b * opacity, 1), at_most(highlight.a + opacity, 1)};
-}
-
 }  // namespace
 
 SpanShader::SpanShader(const ScanSpans &spans, int per_pixel_x, int per_pixel_y)
@@ -74,8 +63,7 @@ QV_VECTORISED void SpanShader::shade() {
   }
 }
 
-// --- between the vertices
-// --------------------------------------------------------------------------------
+// --- between the vertices ------------------------------------------------------------------------
 
 Lanes SpanShader::get(Channel channel, int first) const {
   return load(&channels_[channel * stride_ + first]);
@@ -123,8 +111,7 @@ void SpanShader::interpolate(const Piece &piece) {
   }
 }
 
-// --- light
-// -----------------------------------------------------------------------------------------------
+// --- light ---------------------------------------------------------------------------------------
 
 void SpanShader::light(const ScanMaterial &material, int first, int end) {
   const Surface_Type &surface = *material.surface;
@@ -175,7 +162,7 @@ void SpanShader::light(const ScanMaterial &material, int first, int end) {
       ShadedLanes shaded;
       shade_samples(group, samples, !material.see_through, shaded);
       result = material.see_through
-                   ? combine(shaded, samples.values.face_opacity, surface)
+                   ? combine_transparent_shade(shaded, samples.values.face_opacity, surface)
                    : LaneColour{shaded.base.r, shaded.base.g, shaded.base.b, lanes(1)};
       if (material.texture_kinds) samples.values = {surface, lanes(surface.colour)};
     }

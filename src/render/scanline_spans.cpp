@@ -44,59 +44,59 @@ ScanSpans::ScanSpans(int columns, int rows)
       coming_(rows, {kNone, kNone}),
       free_trapezoid_(kNone) {}
 
-// --- taking polygons
-// -----------------------------------------------------------------------------------
+// --- taking polygons -----------------------------------------------------------------------------
 
 void ScanSpans::add(const ScreenPolygon &polygon, uint32_t order) {
-  const auto first = static_cast<uint32_t>(vertices_.size());
+  const bool is_hole = polygon.poly.is_hole;
+  if (is_hole && last_polygon_ == kNone) return;
   const auto number = static_cast<uint32_t>(polygons_.size());
-  if (polygon.poly.is_hole) {
-    if (last_polygon_ == kNone || !add_vertices(polygon)) return;
+  const auto first_vertex = static_cast<uint32_t>(vertices_.size());
+  const int highest_row = add_vertices(polygon);
+  if (!is_hole) {
+    ++polygon_count;
+    last_polygon_ = highest_row < 0 ? kNone : number;
+  }
+  if (highest_row < 0) return;
+  if (is_hole) {
     ++polygons_[last_polygon_].holes;
     polygons_.emplace_back();
   } else {
-    ++polygon_count;
-    last_polygon_ = kNone;
-    if (!add_vertices(polygon)) return;
-    last_polygon_ = number;
-    add_plane(polygon, order);
+    add_plane(polygon, order, highest_row);
   }
-  polygons_[number].first_vertex = first;
-  polygons_[number].end_vertex = static_cast<uint32_t>(vertices_.size());
+  polygons_.back().first_vertex = first_vertex;
+  polygons_.back().end_vertex = static_cast<uint32_t>(vertices_.size());
 }
 
-/// False when it lies between the middles of two rows, where it is never seen.
-bool ScanSpans::add_vertices(const ScreenPolygon &polygon) {
+/// Answers the highest row that can still show them; -1, and adds none, when they lie between the
+/// middles of two rows.
+int ScanSpans::add_vertices(const ScreenPolygon &polygon) {
   const QvPipePoly &poly = polygon.poly;
   const int n = poly.num_vertices;
-  const auto first = static_cast<uint32_t>(vertices_.size());
+  const size_t first = vertices_.size();
   const bool lit = poly.attribute_flags & kHasNormal;
   const bool one_colour = poly.single_value_flags & kOneColour;
   vertices_.resize(first + n);
   x_.resize(first + n);
   int before = row_above(place(polygon.ndc[n - 1].y, rows_)), edges = 0, top = 0;
   for (int i = 0; i < n; ++i) {
-    ScanVertex &vertex = vertices_[first + i];
-    vertex = {lit ? xyz(poly.normals[i]) : QdVector{}, place(polygon.ndc[i].y, rows_),
-              poly.colours[one_colour ? 0 : i]};
+    const float y = place(polygon.ndc[i].y, rows_);
+    vertices_[first + i] = {lit ? xyz(poly.normals[i]) : QdVector{}, y,
+                            poly.colours[one_colour ? 0 : i]};
     x_[first + i] = place(polygon.ndc[i].x, columns_);
-    const int row = row_above(vertex.y);
+    const int row = row_above(y);
     edges += row != before;
     top = std::max(top, row);
     before = row;
   }
   vertex_count += n;
   edge_count += edges;
-  if (edges == 0) {
-    vertices_.resize(first);
-    x_.resize(first);
-    return false;
-  }
-  highest_row_ = std::min(top, row_) - 1;
-  return true;
+  if (edges > 0) return std::min(top, row_) - 1;
+  vertices_.resize(first);
+  x_.resize(first);
+  return -1;
 }
 
-void ScanSpans::add_plane(const ScreenPolygon &polygon, uint32_t order) {
+void ScanSpans::add_plane(const ScreenPolygon &polygon, uint32_t order, int highest_row) {
   // What rounding may do to the eye-space coordinates that depths are made of.
   constexpr double kRounding = 2e-6;
   const auto &[normal, d, valid] = polygon.plane;
@@ -105,7 +105,7 @@ void ScanSpans::add_plane(const ScreenPolygon &polygon, uint32_t order) {
   const double constant = g_view.perspective ? c : d;
   const double extent = std::abs(sight_.x) + std::abs(sight_.y) + sight_.x_per_column * columns_ +
                         sight_.y_per_row * rows_ + std::abs(constant);
-  uint32_t &begins = coming_[highest_row_].polygons;
+  uint32_t &begins = coming_[highest_row].polygons;
   const auto number = static_cast<uint32_t>(polygons_.size());
   polygons_.push_back(
       {.depth = (a * sight_.x + b * sight_.y + constant) * scale,
@@ -114,13 +114,14 @@ void ScanSpans::add_plane(const ScreenPolygon &polygon, uint32_t order) {
        .order = {.rank = uint64_t{order} << 32 | number,
                  .tolerance = static_cast<float>(kRounding * extent * std::abs(scale))},
        .material = material_of(polygon),
-       .first_contour = static_cast<uint32_t>(contours_.size() - 1),
+       .first_vertex = 0,
+       .end_vertex = 0,
+       .holes = 0,
        .next = begins});
   begins = number;
 }
 
 uint32_t ScanSpans::material_of(const ScreenPolygon &polygon) {
-  constexpr float kOpaque = 0.98f;
   const QvPipePoly &poly = polygon.poly;
   const Surface_Type &surface = polygon.surface;
   ScanMaterial material = {&surface, polygon.instance, polygon.texture_kinds,
@@ -140,8 +141,7 @@ uint32_t ScanSpans::material_of(const ScreenPolygon &polygon) {
   return found->second;
 }
 
-// --- cutting
-// -------------------------------------------------------------------------------------------
+// --- cutting -------------------------------------------------------------------------------------
 
 void ScanSpans::cut(uint32_t polygon) {
   edges_.clear();
@@ -190,8 +190,7 @@ void ScanSpans::cover(CutEdge &left, const CutEdge &right, uint32_t polygon, int
   cuts_.push_back({{0, 0, {left.line, right.line}, last_row, polygon}, first_row, kNone});
 }
 
-// --- rows
-// ----------------------------------------------------------------------------------------------
+// --- rows ----------------------------------------------------------------------------------------
 
 std::span<const ScanSpan> ScanSpans::at(int row) {
   begin_spans(row);

@@ -45,6 +45,9 @@ struct ScanVertex {
 };
 static_assert(sizeof(ScanVertex) == sizeof(Lanes));
 
+/// From this opacity on, nothing behind shows.
+inline constexpr float kOpaque = 0.98f;
+
 /// What polygons of the same looks have in common.
 struct ScanMaterial {
   const Surface_Type *surface;
@@ -109,6 +112,7 @@ class ScanSpans {
   std::span<const ScanSpan> at(int row);
 
   const ScanPolygon &polygon(const ScanSpan &span) const { return polygons_[span.polygon]; }
+  const ScanPolygon &polygon(uint32_t i) const { return polygons_[i]; }
   const ScanVertex &vertex(uint32_t i) const { return vertices_[i]; }
   const ScanMaterial &material(uint32_t i) const { return materials_[i]; }
 
@@ -133,8 +137,8 @@ class ScanSpans {
     uint32_t next;  ///< of those that begin on the same row, or are free
   };
 
-  bool add_vertices(const ScreenPolygon &polygon);
-  void add_plane(const ScreenPolygon &polygon, uint32_t order);
+  int add_vertices(const ScreenPolygon &polygon);
+  void add_plane(const ScreenPolygon &polygon, uint32_t order, int highest_row);
   uint32_t material_of(const ScreenPolygon &polygon);
 
   void cut(uint32_t polygon);
@@ -149,9 +153,8 @@ class ScanSpans {
   vec<ScanVertex> vertices_;
   vec<float> x_;  ///< of the vertices, in units of samples
   vec<ScanMaterial> materials_;
-  std::map<ScanMaterial, uint32_t> material_numbers_;
-  uint32_t last_polygon_;  ///< added; none when it covers no row
-  int highest_row_ = 0;    ///< of the vertices added last
+  std::map<ScanMaterial, uint32_t> material_numbers_;  ///< by first appearance
+  uint32_t last_polygon_;                              ///< to which holes belong
 
   int row_;  ///< the last one asked for
   vec<ScanSpan> spans_, beginning_, merged_;

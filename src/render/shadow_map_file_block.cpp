@@ -15,9 +15,9 @@ void map_fields(auto &f, auto &map) {
 }
 
 void params_fields(auto &f, auto &params) {
-  f.number(2353, params.resolution, 3);
+  f.number(2353, params.resolution, 1);
   f.culling(2356, params.culling_override);
-  f.real(2093, params.ambient_attenuation, 0, 1);
+  f.real(2093, params.ambient_attenuation, 0);
   f.number(2094, params.samples, 1);
   f.real(2095, params.res_factor, 0);
   f.real(2096, params.bias0, 0);

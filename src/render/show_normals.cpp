@@ -22,9 +22,8 @@ bool show_tangents_stage(QvPipePoly &poly, NextStage next) {
   constexpr float kUShare = 0.75f;  // tells the two apart
   if (poly.has_tangents) {
     const SceneOptions &opt = qv_current_scene->opt;
-    for (const auto &[tangents, scale] :
-         {std::pair(poly.tangents_u, opt.tangent_scale * kUShare),
-          std::pair(poly.tangents_v, opt.tangent_scale)}) {
+    for (const auto &[tangents, scale] : {std::pair(poly.tangents_u, opt.tangent_scale * kUShare),
+                                          std::pair(poly.tangents_v, opt.tangent_scale)}) {
       for (int i = 0; i < poly.num_vertices; ++i) {
         draw_line(poly.vertices[i], xyz(tangents[i]) * scale, opt.tangent_colour);
       }

@@ -6,23 +6,6 @@
 #include "scene/scene.h"
 
 namespace qv {
-namespace {
-
-/// Folds the highlight into the colour that shows through a transparent surface.
-QV_LANE_FUNCTION LaneColour combine_transparent_shade(const ShadedLanes &shaded, Lanes alpha,
-                                                      const Surface_Type &surface) {
-  constexpr float kInvisible = 0.01f;
-  if (surface.edge_enabled) {
-    alpha = (alpha - surface.edge_opacity) * shaded.edge_factor + surface.edge_opacity;
-  }
-  alpha = alpha > kInvisible ? alpha : Lanes{};
-  const auto &[base, highlight, edge_factor] = shaded;
-  return {at_most(highlight.r + base.r * alpha, 1), at_most(highlight.g + base.g * alpha, 1),
-          at_most(highlight.b + base.b * alpha, 1), at_most(highlight.a + alpha, 1)};
-}
-
-}  // namespace
-
 QV_VECTORISED void shade_vertices(const Surface_Type &surface, const QvInstance *instance, int count,
                                   VertexLanes &vertices) {
   SampleLanes samples;

@@ -16,8 +16,6 @@ namespace qv {
 namespace {
 
 constexpr float kFarthest = 1e7f, kFarthestWhole = 65535;
-/// When the patches take more, colours are worked out and kept instead.
-constexpr size_t kMostPatchBytes = size_t{256} << 20;
 
 /// The simplest shading that the scene or the surface asks for.
 Code shading_in_force(const Surface_Type &surface) {
@@ -31,8 +29,9 @@ Code shading_in_force(const Surface_Type &surface) {
 
 }  // namespace
 
-PolygonBuffer::PolygonBuffer(Order order)
+PolygonBuffer::PolygonBuffer(Order order, size_t most_patch_bytes)
     : order_(order),
+      most_patch_bytes_(most_patch_bytes),
       antialias_(qv_current_scene->opt.antialias && !qv_current_scene->opt.preview_mode),
       direct_(!antialias_ && all_drivers_set_pixels()),
       per_pixel_x_(antialias_ ? qv_current_scene->opt.oversample_x : 1),
@@ -44,7 +43,7 @@ PolygonBuffer::PolygonBuffer(Order order)
       patches_({rows_.width, rows_.height, per_pixel_x_, per_pixel_y_}) {
   // An odd number, so that the samples above each other do not compete for the same cache lines.
   rows_.groups = (rows_.width + kLanes - 1) / kLanes | 1;
-  samples_.resize(static_cast<size_t>(rows_.groups) * ((rows_.height + 7) & -8), {lanes(far_), Mask{}});
+  samples_.resize(static_cast<size_t>(rows_.groups) * rows_.height, {lanes(far_), Mask{}});
   rows_.first = samples_.data();
   row_.resize(rows_.groups * kLanes);
   if (!direct_ && !qv_current_scene->quiet) {
@@ -72,7 +71,7 @@ void PolygonBuffer::draw(const ScreenPolygon &polygon) {
   }
   if (direct_) {
     send_pixels();
-  } else if (patches_.bytes() > kMostPatchBytes) {
+  } else if (patches_.bytes() > most_patch_bytes_) {
     finish_samples();
   }
 }
@@ -148,11 +147,11 @@ void PolygonBuffer::send_pixels() {
     SampleGroup *groups = rows_.row(row);
     patches_.shade_row(groups, begin, end, row, row_.data());
     for (int x = begin * kLanes; x < end * kLanes; ++x) {
-      if (groups[x / kLanes * SampleRows::kStep].owner[x % kLanes] == Patches::kNobody) continue;
+      if (groups[x / kLanes].owner[x % kLanes] == Patches::kNobody) continue;
       qv_current_colour = row_[x];
       set_pixel(x, row, 1, false);
     }
-    for (int i = begin; i < end; ++i) groups[i * SampleRows::kStep].owner = Mask{};
+    for (int i = begin; i < end; ++i) groups[i].owner = Mask{};
   }
   patches_.clear();
 }
@@ -233,7 +232,7 @@ void PolygonBuffer::write_depth_map(const std::string &file_name) const {
                rows_.width, rows_.height, static_cast<int>(far_));
   for (int row = 0; row < rows_.height; ++row) {
     for (int x = 0; x < rows_.width; ++x) {
-      const float depth = rows_.row(row)[x / kLanes * SampleRows::kStep].depth[x % kLanes];
+      const float depth = rows_.row(row)[x / kLanes].depth[x % kLanes];
       char line[32];
       char *end = std::to_chars(line, line + 30, depth, std::chars_format::general, 10).ptr;
       *end++ = '\n';

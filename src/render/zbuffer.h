@@ -15,8 +15,11 @@ class PolygonBuffer {
   /// Which polygon wins a sample: the nearest, or the last.
   enum class Order { by_depth, as_drawn };
 
+  /// When the patches take more memory than this, colours are worked out early and kept instead.
+  static constexpr size_t kMostPatchBytes = size_t{256} << 20;
+
   /// For an image of the output's size, with the options as they are now.
-  explicit PolygonBuffer(Order order);
+  explicit PolygonBuffer(Order order, size_t most_patch_bytes = kMostPatchBytes);
 
   /// Draws a polygon as its shading asks for. It is cut into a fan around its last vertex.
   void draw(const ScreenPolygon &polygon);
@@ -44,6 +47,7 @@ class PolygonBuffer {
   void send_filtered_rows();
 
   const Order order_;
+  const size_t most_patch_bytes_;
   const bool antialias_;
   const bool direct_;  ///< every device takes single pixels, and they need no filter
   const int per_pixel_x_, per_pixel_y_;

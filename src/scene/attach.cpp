@@ -168,6 +168,7 @@ bool ReAttachInstance(std::string_view child_name, std::string_view parent_name,
     // Below a parent that flattens everything, no matrix could keep the place.
     if (!matrix_invert(parent_place.matrix, inverse)) inverse = kIdentity;
     child->matrix = matrix_multiply(old_place.matrix, inverse);
+    qv_current_scene->change_bits |= QvScene::kTransformChanged;
   }
 
   if (child->parent) unlink(*child);

@@ -58,16 +58,8 @@ AutoMapParse parse(Keyword sub_keyword, Args &args, QvAutoMapSettings &settings)
       settings.culling_override = Convert_CullingType_To_Short(culling);
       return AutoMapParse::more;
     }
-    case kw_framecount: {
-      int32_t count;
-      if (!args.parse_posnz_long(count)) break;
-      if (!fits(count, 1)) {
-        report(Severity::error, "ERR_BAD_POSNZ_LONG", args.caller(), args.keyword());
-        break;
-      }
-      settings.frame_count = static_cast<int16_t>(count);
-      return AutoMapParse::more;
-    }
+    case kw_framecount:
+      return more_if(args.parse_posnz_short(settings.frame_count));
     case kw_imageresolution: {
       int32_t resolution;
       if (!args.parse_posnz_long(resolution)) break;

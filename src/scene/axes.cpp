@@ -22,8 +22,9 @@ void list_flag(const char *name, bool flag) {
 void compute_object_axes(QvObject &object, bool force) {
   if (!force && object.axes.axes_valid && object.axes.origin_valid) return;
   object.axes = kInitialAxes;
-  if (!object.bounding_box) return;
-  const auto &[low, high] = *object.bounding_box;
+  const std::optional<QvBoundingBox> box = object_bounds(object);
+  if (!box) return;
+  const auto &[low, high] = *box;
   const QdVector centre = (low + high) * 0.5f;
   const QdVector extent = high - low;
   for (int i = 0; i < 3; ++i) object.axes.frame.m[3][i] = component(centre, i);

@@ -92,6 +92,8 @@ class BdfWriter {
 
   /// False once a write has failed.
   bool ok() const { return ok_; }
+  /// For what can't be written: the file does not count as whole.
+  void fail() { ok_ = false; }
 
  private:
   void put(const void *data, size_t size);

@@ -208,7 +208,7 @@ void option_fields(auto &f, auto &scene) {
   f.block(kCaller, 1094, [&](auto &b) {
     b.flag(2371, o.compute_autoreflectmaps);
     b.flag(2370, o.confirm_autoreflectmaps);
-    b.number(2398, o.autoreflectmap_render_count);
+    b.number(2398, o.autoreflectmap_render_count, 1);
     automap_fields(b, o.auto_reflect_map);
   });
   f.block(kCaller, 1098, [&](auto &b) { automap_fields(b, o.auto_cube_map); });
@@ -222,12 +222,12 @@ void option_fields(auto &f, auto &scene) {
   f.block(kCaller, 1088, [&](auto &b) { shadowmap_fields(b, o.shadowmap); });
   f.block(kCaller, 1044, [&](auto &b) {
     b.flag(13, o.show_normals);
-    b.real(2183, o.normal_scale, 0);
+    b.real(2183, o.normal_scale, FLT_TRUE_MIN);
     b.colour(2184, o.normal_colour);
   });
   f.block(kCaller, 1046, [&](auto &b) {
     b.flag(13, o.show_tangents);
-    b.real(2185, o.tangent_scale, 0);
+    b.real(2185, o.tangent_scale, FLT_TRUE_MIN);
     b.colour(2186, o.tangent_colour);
   });
   f.block(kCaller, 1048, [&](auto &b) { solarize_fields(b, o); });
@@ -256,7 +256,7 @@ bool read_bdf_options(BdfReader &file) {
   });
   if (read) {
     SceneOptions &o = scene.opt;
-    if ((o.resolution_x >= 1) != (o.resolution_y >= 1)) {  // one without the other
+    if (!is_resolution(o.resolution_x, o.resolution_y)) {
       report(Severity::error, "ERR_BDF_VALUE", kCaller, 2143, file.path());
       o.resolution_x = before.resolution_x;
       o.resolution_y = before.resolution_y;
@@ -265,7 +265,6 @@ bool read_bdf_options(BdfReader &file) {
     scene.opt = before;
     scene.quiet = quiet_before;
   }
-  Reset_Patch_Subdivisions();
   return read;
 }
 

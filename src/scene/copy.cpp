@@ -21,6 +21,7 @@ void copy_settings(const QvInstance &source, QvInstance &copy) {
   copy.surface = source.surface;
   if (source.projection) copy.projection = std::make_unique<QvTxtrProjection>(*source.projection);
   static_cast<QvInstanceAttributes &>(copy) = source;
+  copy.raytrace.reset();
 }
 
 /// The instances below a node, parents first, without `excluded` and what is below it.

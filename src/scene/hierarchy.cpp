@@ -41,16 +41,13 @@ QvInstance::QvInstance(std::string name, QvObject *master)
     matrix = master->matrix;
     axes = master->axes;
     master->instances.append(*this);
-    ++master->instance_count;
   } else {
     axes.axes_valid = axes.origin_valid = 1;
   }
 }
 
 QvInstance::~QvInstance() {
-  if (!master) return;
-  master->instances.remove(*this);
-  --master->instance_count;
+  if (master) master->instances.remove(*this);
 }
 
 bool ChildList::ByName::operator()(const QvInstance *a, const QvInstance *b) const {

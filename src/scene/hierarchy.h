@@ -76,7 +76,6 @@ struct QvObject : HierarchyNode {
 
   std::vector<std::unique_ptr<QvPrimitiveEntry>> primitives;  ///< in definition order
   RefList<QvInstance> instances;                              ///< in the order of their creation
-  int32_t instance_count = 0;
   std::optional<QvBoundingBox> bounding_box;
 };
 

@@ -20,7 +20,7 @@ void print_heading(QdToken kind, const char *plural) {
 void print_name(const QvEnumerateInfo &info) {
   if (info.kind == qk_object) {
     const auto &object = *static_cast<const QvObject *>(info.entity);
-    QV_Printf("\t\"%s\" : %d\n", info.name, object.instance_count);
+    QV_Printf("\t\"%s\" : %zu\n", info.name, object.instances.size());
   } else if (info.kind == qk_instance) {
     const QvObject *master = static_cast<const QvInstance *>(info.entity)->master;
     if (master) {

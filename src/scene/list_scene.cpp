@@ -43,8 +43,8 @@ void print_primitives(const QvObject &object) {
 }
 
 void print_object(const QvObject &object) {
-  const int instances = object.instance_count;
-  QV_Printf("\t\"%s\" : %d instance%s\n", object.name.c_str(), instances,
+  const size_t instances = object.instances.size();
+  QV_Printf("\t\"%s\" : %zu instance%s\n", object.name.c_str(), instances,
             instances == 1 ? "" : "s");
   print_bounding_box(object.bounding_box);
   print_axes(object);

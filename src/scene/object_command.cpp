@@ -71,8 +71,9 @@ std::optional<bool> set_object(Keyword keyword, Args &args, QvObject &object) {
   switch (keyword) {
     case kw_boundingbox: {
       QdVector minimum, maximum;
-      return args.parse_vector(minimum) && args.parse_vector(maximum) &&
-             set_object_bb(object.name, minimum, maximum);
+      if (!args.parse_vector(minimum) || !args.parse_vector(maximum)) return false;
+      set_object_bb(object.name, minimum, maximum);  // a refused box leaves the other groups alone
+      return true;
     }
     case kw_converttoip:
       return convert_to_meshes(args, object);
@@ -93,7 +94,7 @@ std::optional<bool> inquire_object(Keyword keyword, Args &args, QvObject &object
       return true;
     }
     case kw_numinstances:
-      return args.answer(static_cast<QdInt>(object.instance_count));
+      return args.answer(static_cast<QdInt>(object.instances.size()));
     case kw_numprimitives:
       return args.answer(static_cast<QdInt>(object.primitives.size()));
     default:

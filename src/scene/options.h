@@ -9,6 +9,11 @@
 
 namespace qv {
 
+/// An output size in pixels; two numbers below 1 stand for none.
+inline bool is_resolution(int x, int y) {
+  return (x >= 2 && y >= 2) || (x <= 0 && y <= 0);
+}
+
 struct SceneOptions {
   // --- what is rendered, and how ---
   Code render_level = tok::ZSCANLINE;  ///< ZBUFFER, PAINTERS, WIREFRAME, HIDDENRAS, SHADOWMAP ...

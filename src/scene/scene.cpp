@@ -44,7 +44,7 @@ void delete_scene_contents(QvScene &scene) {
   scene.object_being_defined = nullptr;
   scene.current_primitive = nullptr;
   scene.open_polygon.reset();
-  scene.defining_object = scene.defining_polygon = false;
+  scene.defining_object = false;
   scene.active_camera = nullptr;
   scene.world = nullptr;
 
@@ -124,7 +124,6 @@ SceneState *current_scene_state() {
 }
 
 void QV_Global_Init() {
-  Reset_Patch_Subdivisions();
   init_output_resolution();
 }
 

@@ -47,7 +47,6 @@ struct QvScene : SceneState {
   // The definition of a master object that is under way.
   QvObject *object_being_defined = nullptr;
   QvPrimitiveEntry *current_primitive = nullptr;
-  bool defining_polygon = false;
   std::unique_ptr<QvPrimitiveEntry> open_polygon;  ///< joins the object when it is complete
   int defined_primitives = 0;
 

@@ -18,7 +18,6 @@ bool read_primitive_block(BdfReader &file, uint16_t opcode, bool &known);
 /// Makes indexed-polygon meshes of an object's primitives: of all, or of the one with a number
 /// from 1.
 bool convert_object_to_indexed_polygons(QvObject &object, int which);
-void Reset_Patch_Subdivisions();
 /// Writes all objects as a script, to a file or with null to standard output.
 void write_objects_script(const char *file_name);
 /// The bytes of a polygon's entry, for the listing of options.

@@ -36,11 +36,7 @@ struct TransformArguments {
       }
       if (!accepts()) return false;
     }
-    if (!args.QV_Parse_Transformations(keyword, operation)) return false;
-    const Slot end = args.next();
-    if (end == CMDEND) return true;
-    report(Severity::error, "ERR_CMDEND_EXPECTED", args.caller(), slot_text(end), keyword);
-    return false;
+    return args.QV_Parse_Transformations(keyword, operation) && args.end_list();
   }
 };
 

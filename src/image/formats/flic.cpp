@@ -76,7 +76,7 @@ bool FlicReader::FLCDecodeHeader() {
   const bool is_animation = (start[4] == 0x11 || start[4] == 0x12) && start[5] == 0xAF;
   is_cel_ = !is_animation && start[0] == 0x19 && start[1] == 0x91;
   info_.channels = 3;
-  int width, height;
+  int width = 0, height = 0;
   if (is_cel_) {
     width = start[2] | start[3] << 8;
     height = start[4] | start[5] << 8;

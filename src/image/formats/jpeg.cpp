@@ -1,9 +1,12 @@
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <csetjmp>
 #include <cstdio>
 #include <cstdlib>
 #include <type_traits>
 
+#include <jerror.h>
 #include <jpeglib.h>
 
 #include "core/memory.h"
@@ -161,9 +164,17 @@ bool JpegDriver::close() {
 
 class JpegReader : public ImageReader {
  private:
+  /// Of a picture in several passes. A few bytes can ask for gigabytes of them; such a file ends
+  /// too early.
+  struct Passes : jpeg_progress_mgr {
+    uint64_t max_pixels;
+  };
+
   bool open(File file, const std::string &path) override;
   bool read_row(const PixelRow &row) override;
+  void limit_passes();
 
+  Passes passes_ = {};
   JpegCodec<jpeg_decompress_struct> codec_;
   vec<uint8_t> row_;
 };
@@ -181,12 +192,31 @@ bool JpegReader::open(File file, const std::string &) {
     jpeg_read_header(&codec_, TRUE);
   });
   if (!has_header || !accept_size(caller, codec_.image_width, codec_.image_height) ||
-      !codec_.call([this] { jpeg_start_decompress(&codec_); })) {
+      !codec_.call([this] {
+        if (jpeg_has_multiple_scans(&codec_)) limit_passes();
+        jpeg_start_decompress(&codec_);
+      })) {
     return false;
   }
   info_.channels = codec_.output_components == 1 ? 1 : 3;
   row_.resize(static_cast<size_t>(info_.width) * codec_.output_components);
   return true;
+}
+
+void JpegReader::limit_passes() {
+  // A blank picture needs a byte for some 2500 pixels.
+  constexpr uint64_t kMaxPixelsPerByte = 8192;
+  struct stat status = {};
+  fstat(fileno(codec_.file.get()), &status);
+  passes_.max_pixels = kMaxPixelsPerByte * status.st_size;
+  passes_.progress_monitor = [](j_common_ptr common) {
+    const auto *codec = reinterpret_cast<j_decompress_ptr>(common);
+    const uint64_t pixels = uint64_t{codec->image_width} * codec->image_height;
+    if (pixels * codec->input_scan_number > static_cast<Passes *>(codec->progress)->max_pixels) {
+      ERREXIT(common, JERR_INPUT_EOF);
+    }
+  };
+  codec_.progress = &passes_;
 }
 
 bool JpegReader::read_row(const PixelRow &row) {
@@ -204,13 +234,11 @@ bool JpegReader::read_row(const PixelRow &row) {
       std::copy_n(pixel, width, red);
       break;
     case 4:
-      // Inks. Programs that write the Adobe marker store how much light an ink leaves.
+      // Inks, stored as the light that they leave.
       for (size_t x = 0; x < width; ++x, pixel += 4) {
-        const int stored = codec_.saw_Adobe_marker ? 0 : 255;
-        const int black = std::abs(stored - pixel[3]);
-        red[x] = static_cast<uint8_t>(std::abs(stored - pixel[0]) * black / 255);
-        green[x] = static_cast<uint8_t>(std::abs(stored - pixel[1]) * black / 255);
-        blue[x] = static_cast<uint8_t>(std::abs(stored - pixel[2]) * black / 255);
+        red[x] = static_cast<uint8_t>(pixel[0] * pixel[3] / 255);
+        green[x] = static_cast<uint8_t>(pixel[1] * pixel[3] / 255);
+        blue[x] = static_cast<uint8_t>(pixel[2] * pixel[3] / 255);
       }
       break;
     default:

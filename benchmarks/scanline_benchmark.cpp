@@ -1,0 +1,137 @@
+// The scanline renderer, smooth and anti-aliased, and beside it the same polygons through the ray
+// tracer POV-Ray on one thread, where it is installed.
+#include <benchmark/benchmark.h>
+#include <sys/resource.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+
+#include "polygons.h"
+#include "quivex/quivex.h"
+
+namespace {
+
+QdShort take_row(QvRenderState *, const QvScanlineInfo *line) {
+  benchmark::DoNotOptimize(*line);
+  return 0;
+}
+
+QdShort no_work(QvRenderState *) {
+  return 0;
+}
+
+void print_problem(const QvErrorReport *report) {
+  if (report->severity >= 3) std::fprintf(stderr, "%s\n", report->message);
+}
+
+/// An object "shape" of one mesh.
+void define_mesh(const Quads &quads) {
+  const auto corners = static_cast<QdInt>(quads.size());
+  QdIndexedPolygons mesh;
+  Qv_Alloc_IndexedPolygons(&mesh, corners / 4, corners, corners, corners, 0, 0, 0, 0, 0, 1, 0,
+                           CMDEND);
+  for (QdInt i = 0; i < corners; ++i) {
+    mesh.vertices[i] = quads[i].position;
+    mesh.normals[i] = quads[i].normal;
+    mesh.vertex_indices[i] = i + 1;
+  }
+  std::fill_n(mesh.vertices_per_polygon, corners / 4, 4);
+  Qv_Object_Define("shape", CMDEND);
+  Qv_Primitive(qk_indexedpolygons, qk_data, &mesh, CMDEND);
+  Qv_Object_End(CMDEND);
+}
+
+void scanline(benchmark::State &state, Quads (*make)()) {
+  Qv_Initialize(QUIVEX_HOME, nullptr);
+  Qv_Set_Error_Handler(print_problem);
+  define_mesh(make());
+  Qv_Add_Instance(qk_instance, "shown", qk_object, "shape", CMDEND);
+  Qv_Attach(qk_instance, "shown", qk_instance, "world", CMDEND);
+
+  const QdVector from = {0, 0, kEyeDistance}, at = {0, 0, 0};
+  const QdFloat distance = kWindowDistance, window[] = {kWindowWidth, kWindowHeight};
+  Qv_Camera("default", qk_lookfrom, &from, CMDSEP, qk_lookat, &at, CMDSEP, qk_focallength,
+            &distance, CMDSEP, qk_window, window, CMDEND);
+  Qv_Light("lamp", qk_shinefrom, &kLamp, CMDEND);
+  const QdInt size[] = {kWidth, kHeight};
+  Qv_Option(qk_resolution, size, CMDSEP, qk_antialias, qk_enabled, qk_on, CMDEND);
+  Qv_Output_Driver("host", qk_userdefined, "host", qk_od_fn_initialize, no_work, qk_od_fn_close,
+                   no_work, qk_od_fn_outputscanline, take_row, CMDEND);
+
+  QvRenderStatistics statistics = {};
+  for (auto _ : state) Qv_Render(qk_statistics, &statistics, CMDEND);
+  state.counters["polygons"] = statistics.scanline_polygons;
+  state.counters["megabytes"] = statistics.peak_memory / 1e6;
+  Qv_Reset();
+}
+
+// --- POV-Ray -------------------------------------------------------------------------------------
+
+void write_scene(const std::string &name, const Quads &quads) {
+  std::FILE *file = std::fopen(name.c_str(), "w");
+  std::fprintf(file,
+               "camera { location <0, 0, %g> right x*%g up y*%g direction z*%g }\n"
+               "light_source { <%g, %g, %g> rgb 1 shadowless }\nmesh {\n",
+               -kEyeDistance, kWindowWidth, kWindowHeight, kWindowDistance, kLamp.x, kLamp.y,
+               -kLamp.z);
+  for (size_t i = 0; i < quads.size(); i += 4) {
+    for (const size_t third : {i + 2, i + 3}) {
+      const char *before = "smooth_triangle {";
+      for (const size_t corner : {i, third - 1, third}) {
+        const auto &[p, n] = quads[corner];
+        std::fprintf(file, "%s <%g, %g, %g>, <%g, %g, %g>", before, p.x, p.y, -p.z, n.x, n.y, -n.z);
+        before = ",";
+      }
+      std::fputs(" }\n", file);
+    }
+  }
+  std::fputs("pigment { rgb 1 } finish { ambient 0.3 diffuse 0.4 phong 0.7 phong_size 32 } }\n",
+             file);
+  std::fclose(file);
+}
+
+double child_seconds() {
+  rusage usage;
+  getrusage(RUSAGE_CHILDREN, &usage);
+  return static_cast<double>(usage.ru_utime.tv_sec) +
+         1e-6 * static_cast<double>(usage.ru_utime.tv_usec);
+}
+
+/// The time is what POV-Ray tells of tracing alone; "whole" is its whole run, with reading the
+/// scene.
+void povray(benchmark::State &state, Quads (*make)()) {
+  if (std::system("command -v povray >/dev/null") != 0) {
+    state.SkipWithError("povray is not installed");
+    return;
+  }
+  const std::string scene = std::filesystem::temp_directory_path() / "quivex_benchmark.pov";
+  write_scene(scene, make());
+  const std::string command = "povray +I" + scene + " -F +W" + std::to_string(kWidth) + " +H" +
+                              std::to_string(kHeight) + " -D +WT1 +A 2>&1";
+  const double begin = child_seconds();
+  for (auto _ : state) {
+    std::FILE *output = popen(command.c_str(), "r");
+    bool traced = false;
+    double seconds = 0;
+    for (char line[200]; std::fgets(line, sizeof line, output);) {
+      const std::string_view text = line;
+      if (text.find("Trace Time:") != text.npos) traced = true;
+      if (traced && seconds == 0) std::sscanf(line, " using 1 thread(s) with %lf", &seconds);
+    }
+    pclose(output);
+    state.SetIterationTime(seconds);
+  }
+  state.counters["whole_ms"] =
+      1000 * (child_seconds() - begin) / static_cast<double>(state.iterations());
+  std::filesystem::remove(scene);
+}
+
+BENCHMARK_CAPTURE(scanline, mesh, make_mesh)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(scanline, large, make_large)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(povray, mesh, make_mesh)->Unit(benchmark::kMillisecond)->UseManualTime();
+BENCHMARK_CAPTURE(povray, large, make_large)->Unit(benchmark::kMillisecond)->UseManualTime();
+
+}  // namespace
+
+BENCHMARK_MAIN();

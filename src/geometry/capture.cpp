@@ -1,0 +1,214 @@
+#include "geometry/capture.h"
+
+#include "geometry/mesh_operations.h"
+#include "geometry/mesh_search.h"
+
+namespace qv {
+
+namespace {
+
+/// Errors of the tessellator beyond these are counted only.
+constexpr int kReportedErrors = 4;
+
+constexpr QdVector kDefaults[kMeshChannels] = {
+    {}, {}, {1, 1, 1}, {0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {},
+};
+
+bool has_colour(const QvRgba &colour) {
+  return colour.r != kNoColour.r;
+}
+
+}  // namespace
+
+QdVector place_in_world(MeshChannelId id, const QdVector &value, const QdMatrix &to_world,
+                        const QdMatrix &inverse) {
+  if (id == kVertices) return transform_position(value, to_world);
+  QdVector direction = id == kNormals
+                           ? transform_vector(value, inverse)
+                           : xyz(transform_point({value.x, value.y, value.z, 0}, to_world));
+  vector_normalize_length(direction);
+  return direction;
+}
+
+void PolygonCapture::add(QvPrimitiveEntry &primitive, const QdMatrix &to_world) {
+  to_world_ = to_world;
+  contours_.reset();
+  const intptr_t user[4] = {reinterpret_cast<intptr_t>(this)};
+  Send_Primitive_PolyData_To_Host(primitive, capture_polygon_callback, user, options_.textures,
+                                  options_.tangents);
+}
+
+void PolygonCapture::capture_polygon_callback(QvSendPolyRecord *record) {
+  reinterpret_cast<PolygonCapture *>(record->user1)->capture_polygon(*record->polygon);
+}
+
+void PolygonCapture::capture_polygon(QvPipePoly &poly) {
+  if (options_.project_texture_coords) options_.project_texture_coords(poly, to_world_);
+  read_corners(poly);
+  if (poly.is_hole || poly.hole_vertex_count > 0) {
+    add_contour(poly);
+    return;
+  }
+  const size_t size = corners_.size();
+  if (size < 3) return;
+  const bool cut = options_.triangulate_all || (options_.triangulate_over_4 && size > 4);
+  if (size > kMaxCorners || ((cut || options_.tessellate_concave) && is_concave())) {
+    Contours contours;
+    feed(contours, corners_);
+    capture_tessellate_polygon(contours);
+  } else if (cut) {
+    for (size_t i = 2; i < size; ++i) {
+      for (const size_t corner : {size_t{0}, i - 1, i}) capture_add_vertex(corners_[corner]);
+      end_polygon(3);
+    }
+  } else {
+    for (const Corner &corner : corners_) capture_add_vertex(corner);
+    end_polygon(size);
+  }
+}
+
+// --- corners -------------------------------------------------------------------------------------
+
+/// Takes the corners over but for those that repeat the one before.
+void PolygonCapture::read_corners(const QvPipePoly &poly) {
+  corners_.clear();
+  bool coloured = false;
+  for (int i = 0; i < poly.num_vertices; ++i) {
+    const QdVector position = xyz(poly.vertices[i]);
+    if (!corners_.empty() && same_bytes(position, corners_.back().values[kVertices])) continue;
+    Corner &corner = corners_.emplace_back(Corner{});
+    const auto set = [&](MeshChannelId id, const QdVector &value) {
+      corner.values[id] = value;
+      corner.has[id] = true;
+    };
+    set(kVertices, position);
+    if (options_.normals && poly.num_normals > 0) {
+      set(kNormals, xyz(poly.normals[std::min(i, poly.num_normals - 1)]));
+    }
+    if (options_.colours && poly.num_colours > 0) {
+      const QvRgba &colour = poly.colours[std::min(i, poly.num_colours - 1)];
+      coloured |= has_colour(colour);
+      set(kColours, {colour.r, colour.g, colour.b});
+    }
+    if (options_.textures && poly.has_uv) set(kTextures, poly.texcoords[i]);
+    if (options_.tangents && poly.has_tangents) {
+      set(kUTangents, xyz(poly.tangents_u[i]));
+      set(kVTangents, xyz(poly.tangents_v[i]));
+    }
+  }
+  while (corners_.size() > 1 &&
+         same_bytes(corners_.front().values[kVertices], corners_.back().values[kVertices])) {
+    corners_.pop_back();
+  }
+  // Either all corners of a polygon have a colour or none has.
+  for (Corner &corner : corners_) {
+    QdVector &colour = corner.values[kColours];
+    if (!corner.has[kColours] || colour.x != kNoColour.r) continue;
+    const Surface_Type *const surface = current_surface();
+    corner.has[kColours] = coloured;
+    if (surface) colour = {surface->colour.r, surface->colour.g, surface->colour.b};
+  }
+  if (options_.to_world) transform_corners();
+}
+
+void PolygonCapture::transform_corners() {
+  QdMatrix inverse;
+  matrix_invert(to_world_, inverse);
+  for (Corner &corner : corners_) {
+    for (const MeshChannelId id : {kVertices, kNormals, kUTangents, kVTangents}) {
+      if (corner.has[id])
+        corner.values[id] = place_in_world(id, corner.values[id], to_world_, inverse);
+    }
+  }
+}
+
+bool PolygonCapture::is_concave() const {
+  vec<QvPoint> points;
+  for (const Corner &corner : corners_) points.push_back(vector_to_point(corner.values[kVertices]));
+  return points.size() > 3 && polygon_convexity(points) == 0;
+}
+
+void PolygonCapture::capture_add_vertex(const Corner &corner) {
+  for (int id = 0; id < kMeshChannels; ++id) {
+    MeshChannel &channel = mesh_.channels[id];
+    if (corner.has[id]) channel.data.push_back(corner.values[id]);
+    channel.indices.push_back(corner.has[id] ? static_cast<int32_t>(channel.data.size())
+                                             : kNoValue);
+  }
+}
+
+void PolygonCapture::end_polygon(size_t size) {
+  mesh_.sizes.push_back(static_cast<uint16_t>(size));
+  mesh_.surfaces.push_back(current_surface());
+}
+
+// --- polygons that are cut -----------------------------------------------------------------------
+
+void PolygonCapture::feed(Contours &contours, const vec<Corner> &corners) {
+  contours.tessellator.begin_contour();
+  for (const Corner &corner : corners) {
+    contours.tessellator.add_vertex(corner.values[kVertices]);
+    contours.corners.push_back(corner);
+  }
+}
+
+void PolygonCapture::add_contour(const QvPipePoly &poly) {
+  const bool is_contour = corners_.size() >= 3;
+  if (!poly.is_hole) {
+    contours_.reset();
+    if (is_contour) contours_.emplace();
+  }
+  // Without its outline a hole is nothing.
+  if (!contours_) return;
+  if (is_contour) feed(*contours_, corners_);
+  if (poly.hole_vertex_count > 0) return;
+  capture_tessellate_polygon(*contours_);
+  contours_.reset();
+}
+
+void PolygonCapture::capture_tessellate_polygon(const Contours &contours) {
+  vec<Triangle> triangles;
+  const TessError error = contours.tessellator.triangulate(triangles);
+  if (error != TessError::none && ++tessellator_errors_ <= kReportedErrors) TesselatorError(error);
+  for (const Triangle &triangle : triangles) {
+    for (const int32_t corner : triangle) capture_add_vertex(contours.corners[corner]);
+    end_polygon(3);
+  }
+}
+
+// --- the mesh ------------------------------------------------------------------------------------
+
+void PolygonCapture::fill_missing(QvIndexedPolygonsData &mesh) const {
+  if (options_.keep_missing) return;
+  for (const MeshChannelId id : {kColours, kTextures, kUTangents, kVTangents}) {
+    if (!mesh[id].empty()) QV_RemoveNegativeIndicesFromArray(mesh[id], kDefaults[id]);
+  }
+  QV_RemoveNegativeIndicesFromNormalArray(mesh);
+}
+
+std::optional<QvIndexedPolygonsData> PolygonCapture::capture_build_indexed_polygons(
+    float tolerance) {
+  // Above this size, coordinates besides the vertices are welded only where they are equal.
+  constexpr int32_t kLargeMesh = 1500;
+  QvIndexedPolygonsData mesh = std::exchange(mesh_, {});
+  if (std::exchange(interrupted_, false)) return std::nullopt;
+  if (std::exchange(copied_, false) || mesh.empty()) return mesh;
+
+  for (MeshChannel &channel : mesh.channels) {
+    if (channel.empty()) channel.indices = {};
+  }
+  fill_missing(mesh);
+  const float first_tolerance = mesh.num_polygons() > kLargeMesh ? 0 : tolerance;
+  const auto welded = options_.single_index
+                          ? QV_IndexedPolygons_Combine_Coordinates(mesh, kVertices, first_tolerance)
+                          : combine_indexedpolygons_channels(mesh, first_tolerance);
+  if (!welded || !QV_IndexedPolygons_Combine_Coordinates(mesh, kVertices, tolerance)) {
+    return std::nullopt;
+  }
+  if (options_.single_index && !QV_IndexedPolygons_CombineToSingleIndiceArray(mesh)) {
+    return std::nullopt;
+  }
+  return mesh;
+}
+
+}  // namespace qv

@@ -1,0 +1,112 @@
+// Meshes from the polygons that primitives hand to the pipeline:
+//
+//   int tessellator_errors = 0;
+//   PolygonCapture capture({.tessellate_concave = true}, tessellator_errors);
+//   for (...) capture.add(primitive, to_world);
+//   std::optional<QvIndexedPolygonsData> mesh = capture.capture_build_indexed_polygons();
+//
+// A polygon has the surface that is current when it comes.
+#pragma once
+
+#include <functional>
+
+#include "geometry/mesh.h"
+#include "geometry/pipeline.h"
+#include "geometry/tessellator.h"
+
+namespace qv {
+
+struct CaptureOptions {
+  // Which values are wanted, besides the vertices.
+  bool colours = true, textures = true, normals = true, tangents = true;
+
+  // Which polygons become triangles. Those with holes always do.
+  bool triangulate_all = false;
+  bool tessellate_concave = false;
+  bool triangulate_over_4 = false;
+
+  bool to_world = false;
+  bool single_index = false;  ///< one list of indices for all channels
+  bool keep_missing = true;   ///< corners may lack values that others have; else they get defaults
+
+  /// Gives a polygon texture coordinates from a projection, if there is one.
+  std::function<void(QvPipePoly &poly, const QdMatrix &to_world)> project_texture_coords = {};
+};
+
+/// Stands in g_pipe_wants.colour while polygons are to keep no colour but their own. A capture
+/// leaves it out.
+inline constexpr QvRgba kNoColour = {-1, -1, -1, 1};
+
+class PolygonCapture {
+ public:
+  /// `tessellator_errors` counts the polygons that could not be cut into triangles. The first ones
+  /// are reported.
+  PolygonCapture(CaptureOptions options, int &tessellator_errors)
+      : options_(std::move(options)), tessellator_errors_(tessellator_errors) {}
+
+  /// Adds a primitive's polygons.
+  void add(QvPrimitiveEntry &primitive, const QdMatrix &to_world = kIdentity);
+
+  /// Takes a mesh over as it is, for an object that consists of nothing else. False when its
+  /// polygons have to be added instead.
+  bool CheckIPforPossibleDirectExport(IndexedPolygons &primitive,
+                                      const QdMatrix &to_world = kIdentity,
+                                      bool keep_holes = false);
+
+  /// The mesh, with its coordinates welded: those of the vertices up to `tolerance`. Empty when
+  /// there were no polygons, and nothing after an interrupt. The capture is empty then.
+  static constexpr float kTolerance = 1e-4f;
+  std::optional<QvIndexedPolygonsData> capture_build_indexed_polygons(float tolerance = kTolerance);
+
+  /// What has been captured so far.
+  const QvIndexedPolygonsData &mesh() const { return mesh_; }
+
+ private:
+  struct Corner {
+    QdVector values[kMeshChannels];
+    bool has[kMeshChannels];
+  };
+  /// Of a polygon with holes, while they come.
+  struct Contours {
+    Tessellator tessellator;
+    vec<Corner> corners;
+  };
+
+  static void capture_polygon_callback(QvSendPolyRecord *record);
+  void capture_polygon(QvPipePoly &poly);
+  void read_corners(const QvPipePoly &poly);
+  void transform_corners();
+  bool is_concave() const;
+  void add_contour(const QvPipePoly &poly);
+  static void feed(Contours &contours, const vec<Corner> &corners);
+  void capture_tessellate_polygon(const Contours &contours);
+  void capture_add_vertex(const Corner &corner);
+  void end_polygon(size_t size);
+
+  void fill_missing(QvIndexedPolygonsData &mesh) const;
+
+  // Of a mesh that is taken over. False after an interrupt.
+  bool check_copy(const QvIndexedPolygonsData &mesh, bool keep_holes, bool &possible) const;
+  bool prepare_copy(const QdMatrix &to_world);
+  bool name_surfaces();
+  void project_textures(const QdMatrix &to_world);
+  bool transform_copy(const QdMatrix &to_world);
+
+  const CaptureOptions options_;
+  int &tessellator_errors_;
+  QvIndexedPolygonsData mesh_;
+  vec<Corner> corners_;  ///< of the polygon under way
+  QdMatrix to_world_ = kIdentity;
+  std::optional<Contours> contours_;
+  bool copied_ = false;
+  bool interrupted_ = false;
+};
+
+/// A coordinate in world space: a position, normal or tangent. `inverse` is that of the matrix.
+QdVector place_in_world(MeshChannelId id, const QdVector &value, const QdMatrix &to_world,
+                        const QdMatrix &inverse);
+
+/// Cuts polygons into triangles around their first corner. None may have holes.
+void QV_ConvertQuad2TriIndices(QvIndexedPolygonsData &mesh);
+
+}  // namespace qv

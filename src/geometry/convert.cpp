@@ -1,0 +1,56 @@
+#include "geometry/convert.h"
+
+#include "geometry/capture.h"
+#include "geometry/mesh_operations.h"
+#include "scene/hierarchy.h"
+#include "scene/services.h"
+
+namespace qv {
+
+void OnSurface::render() {
+  setup_surface_for_render(surface);
+  if (own_colours_only) g_pipe_wants.colour = kNoColour;
+  primitive.render();
+}
+
+std::optional<QvIndexedPolygonsData> convert_to_mesh(QvPrimitiveEntry &primitive) {
+  OnSurface inheriting(primitive, *lookup_surface(kInheritedSurface));
+  inheriting.own_colours_only = true;
+  int errors = 0;
+  PolygonCapture capture({}, errors);
+  capture.add(inheriting);
+
+  // Small primitives would lose their shape to the tolerance that others are welded with. Below the
+  // least one nothing is welded.
+  constexpr float kLeastTolerance = 1e-6f;
+  float tolerance = PolygonCapture::kTolerance;
+  if (const auto box = vertex_bounds(capture.mesh())) {
+    const QdVector extent = box->maximum - box->minimum;
+    const float size = std::max({extent.x, extent.y, extent.z});
+    tolerance = std::clamp(tolerance * size, kLeastTolerance, tolerance);
+  }
+  auto mesh = capture.capture_build_indexed_polygons(tolerance);
+  if (mesh) compact_indexedpolygons_surface_list(*mesh);
+  return mesh;
+}
+
+bool convert_object_to_indexed_polygons(QvObject &object, int which) {
+  int number = 0;
+  for (std::unique_ptr<QvPrimitiveEntry> &primitive : object.primitives) {
+    ++number;
+    const bool chosen = which == 0 || which == number;
+    if (!chosen || primitive->kind == tok::SURFACE || primitive->kind == tok::INDEXEDPOLYGONS) {
+      continue;
+    }
+    std::optional<QvIndexedPolygonsData> mesh = convert_to_mesh(*primitive);
+    if (!mesh) return false;
+    if (mesh->empty()) continue;
+    auto converted = std::make_unique<IndexedPolygons>(std::move(*mesh));
+    converted->matrix = primitive->matrix;
+    converted->bounding_box = vertex_bounds(converted->mesh);
+    primitive = std::move(converted);
+  }
+  return true;
+}
+
+}  // namespace qv

@@ -1,0 +1,138 @@
+#include "geometry/user_primitive_cycle.h"
+
+#include "core/library.h"
+#include "core/report.h"
+#include "geometry/mesh.h"
+#include "geometry/pipeline.h"
+
+namespace qv {
+
+UdpCycle::UdpCycle(QvUdpData &data, const char *caller) : data_(data), caller_(caller) {}
+
+UdpCycle::~UdpCycle() {
+  if (owns_) data_.busy = false;
+}
+
+bool UdpCycle::send(uint16_t code, uint16_t wanted) {
+  request_.code = code;
+  request_.wanted = wanted;
+  request_.user1 = data_.user1;
+  request_.user2 = data_.user2;
+  request_.status = request_.present = 0;
+  data_.callback(&request_);
+  data_.user1 = request_.user1;
+  data_.user2 = request_.user2;
+  return request_.status == QV_UDP_OK;
+}
+
+bool UdpCycle::Init_UserDefined_Callback() {
+  // A callback may ask for its own primitive's box, which would ask the callback.
+  if (!data_.busy) {
+    owns_ = data_.busy = true;
+    if (send(QV_UDP_INIT)) {
+      data_.initialised = true;
+      return true;
+    }
+  }
+  report(Severity::error, "ERR_UDP_INIT", "Init_UserDefined_Callback()", current_instance_name());
+  return false;
+}
+
+bool UdpCycle::Shutdown_UserDefined_Callback() {
+  if (!send(QV_UDP_SHUTDOWN)) {
+    report(Severity::error, "ERR_UDP_SHUTDOWN", "Shutdown_UserDefined_Callback()",
+           current_instance_name());
+    failed_ = true;
+  }
+  return !failed_;
+}
+
+/// A host may have no end of polygons.
+void UdpCycle::check_interrupt() {
+  constexpr int kContoursBetweenPolls = 500;
+  if (contours_ % kContoursBetweenPolls != 0 || !check_user_interrupt(-1, -1)) return;
+  failed_ = true;
+  report(is_pipeline_open() ? Severity::fatal : Severity::error, "FATAL_USER_ABORT", caller_);
+}
+
+bool UdpCycle::next_contour(uint16_t wanted) {
+  if (failed_) return false;
+  is_hole_ = std::exchange(hole_follows_, false);
+  if (is_hole_) {
+    request_.status = QV_UDP_OK;
+  } else {
+    if (is_last_polygon_) return false;
+    send(QV_UDP_POLYGON, wanted);
+  }
+  const char *const instance = current_instance_name();
+  switch (request_.status) {
+    case QV_UDP_NO_MORE:
+      return false;
+    case QV_UDP_LAST_POLYGON:
+      is_last_polygon_ = true;
+      [[fallthrough]];
+    case QV_UDP_OK:
+      ++contours_;
+      vertices_ = 0;
+      contour_ended_ = false;
+      check_interrupt();
+      return !failed_;
+    case QV_UDP_FAILED:
+      report(Severity::error, "ERR_UDP_BAD_POLY", caller_, contours_ + 1, instance);
+      break;
+    default:
+      report(Severity::error, "ERR_UDP_BAD_STATUS", caller_, request_.status, contours_ + 1,
+             instance);
+  }
+  failed_ = true;
+  return false;
+}
+
+bool UdpCycle::next_vertex(uint16_t wanted) {
+  if (failed_) return false;
+  const char *const instance = current_instance_name();
+  if (!contour_ended_) {
+    send(QV_UDP_VERTEX, wanted);
+    switch (request_.status) {
+      case QV_UDP_LAST_OF_CONTOUR:
+        hole_follows_ = true;
+        [[fallthrough]];
+      case QV_UDP_LAST_VERTEX:
+        contour_ended_ = true;
+        [[fallthrough]];
+      case QV_UDP_OK:
+        if (request_.vertex && is_finite(*request_.vertex) && vertices_ < kMaxCorners) {
+          ++vertices_;
+          return true;
+        }
+        [[fallthrough]];
+      case QV_UDP_FAILED:
+        report(Severity::error, "ERR_UDP_BAD_VTX", caller_, vertices_ + 1, contours_, instance);
+        failed_ = true;
+        return false;
+      case QV_UDP_NO_MORE:
+        contour_ended_ = true;
+        break;
+      default:
+        report(Severity::error, "ERR_UDP_BAD_STATUS_VTX", caller_, request_.status, vertices_ + 1,
+               contours_, instance);
+        failed_ = true;
+        return false;
+    }
+  }
+  if (vertices_ < 2) {
+    report(Severity::error, "ERR_UDP_2FEW_VERT", caller_, contours_, instance);
+    failed_ = true;
+  }
+  return false;
+}
+
+std::optional<QdVector> UdpCycle::direction(uint16_t flag, uint16_t flag_to_normalise,
+                                            const QdVector *pointer) const {
+  if (!pointer || !(request_.present & (flag | flag_to_normalise))) return std::nullopt;
+  QdVector v = *pointer;
+  if (request_.present & flag_to_normalise) vector_normalize_length(v);
+  return v;
+}
+
+}  // namespace qv

@@ -1,0 +1,567 @@
+// Pictures of the scanline methods, pixel by pixel.
+#include "render/scanline.h"
+
+#include <mutex>
+#include <random>
+#include <thread>
+
+#include "core/services.h"
+#include "geometry/mesh.h"
+#include "geometry/polygon.h"
+#include "geometry/sphere.h"
+#include "meshes.h"
+#include "scene/scene.h"
+#include "scene/services.h"
+#include "support.h"
+
+namespace qv {
+namespace {
+
+/// The picture as the host's driver receives it, from the top.
+using Picture = std::vector<std::vector<QvRgba>>;
+Picture g_picture;
+bool g_closed;
+
+QdShort take_row(QvRenderState *state, const QvScanlineInfo *line) {
+  g_picture.resize(state->y_resolution);
+  std::vector<QvRgba> &row = g_picture.at(line->row);
+  EXPECT_TRUE(row.empty());
+  for (int x = 0; x < line->count; ++x) {
+    const QdColor &c = line->colour_line[line->constant ? 0 : x];
+    row.push_back({c.r, c.g, c.b, line->alpha_line[line->constant ? 0 : x]});
+  }
+  return 0;
+}
+QdShort open_driver(QvRenderState *) {
+  g_picture.clear();
+  return g_closed = false;
+}
+QdShort close_driver(QvRenderState *) {
+  g_closed = true;
+  return 0;
+}
+
+std::string text(const QvRgba &c) {
+  char out[40];
+  std::snprintf(out, sizeof out, "%.2f %.2f %.2f", c.r + 1e-4, c.g + 1e-4, c.b + 1e-4);
+  return out;
+}
+
+float difference(const QvRgba &a, const QvRgba &b) {
+  return std::max({std::abs(a.r - b.r), std::abs(a.g - b.g), std::abs(a.b - b.b)});
+}
+
+float difference(const Picture &a, const Picture &b) {
+  EXPECT_EQ(a.size(), b.size());
+  float most = 0;
+  for (size_t y = 0; y < std::min(a.size(), b.size()); ++y) {
+    for (size_t x = 0; x < a[y].size(); ++x) most = std::max(most, difference(a[y][x], b[y].at(x)));
+  }
+  return most;
+}
+
+const QdColor kRed = {1, 0, 0}, kGreen = {0, 1, 0}, kBlue = {0, 0, 1};
+
+/// The world is the image: one unit is a pixel, and what has the greater z is nearer.
+class ScanlineTest : public LibraryTest {
+ protected:
+  ScanlineTest() {
+    Qv_Output_Driver("host", qk_userdefined, "host", qk_od_fn_initialize, open_driver,
+                     qk_od_fn_close, close_driver, qk_od_fn_outputscanline, take_row, CMDEND);
+    qv_current_scene->quiet = true;
+    set_size(20, 10);
+  }
+  ~ScanlineTest() override {
+    Qv_Set_User_Interrupt_Handler(nullptr);
+    abandon_pass();
+  }
+
+  SceneOptions &opt = qv_current_scene->opt;
+  Camera_Type::Settings &camera = qv_current_scene->active_camera->settings;
+
+  void set_size(int width, int height) {
+    opt.resolution_x = static_cast<int16_t>(width);
+    opt.resolution_y = static_cast<int16_t>(height);
+    const auto w = static_cast<float>(width), h = static_cast<float>(height);
+    camera.projection = tok::ORTHOGRAPHIC;
+    camera.window_width = w;
+    camera.window_height = h;
+    camera.look_from = {w / 2, h / 2, 100};
+    camera.look_at = {w / 2, h / 2, 0};
+  }
+  void set_perspective(int width, int height) {
+    set_size(width, height);
+    camera.projection = tok::PERSPECTIVE;
+    camera.window_distance = 100;
+  }
+
+  static Surface_Type &glowing(const QdColor &colour, float opacity = 1) {
+    const std::string name = "s" + std::to_string(qv_current_scene->surfaces.size());
+    Surface_Type &surface = qv_current_scene->surfaces.add(name);
+    surface.colour = {colour.r, colour.g, colour.b, 1};
+    surface.face_opacity = opacity;
+    surface.luminous = 1;
+    surface.ambient = surface.diffuse = surface.specular = 0;
+    return surface;
+  }
+  static QvObject &place(std::unique_ptr<QvPrimitiveEntry> primitive, Surface_Type *surface) {
+    const std::string name = "o" + std::to_string(qv_current_scene->objects.size());
+    QvObject &object = *add_object(name);
+    object.primitives.push_back(std::move(primitive));
+    qv_current_scene->defining_object = false;
+    QvInstance &instance = *add_instance(name, "i" + name);
+    instance.surface = surface;
+    attach_child(tok::INSTANCE, "world", instance.name);
+    return object;
+  }
+  static void polygon(const std::vector<QdVector> &points, const QdColor &colour,
+                      float opacity = 1) {
+    auto polygon = std::make_unique<Polygon>();
+    for (const QdVector &point : points) polygon->add_vertex(point);
+    place(std::move(polygon), &glowing(colour, opacity));
+  }
+  static void rectangle(float left, float bottom, float right, float top, float z,
+                        const QdColor &colour, float opacity = 1) {
+    polygon({{left, bottom, z}, {right, bottom, z}, {right, top, z}, {left, top, z}}, colour,
+            opacity);
+  }
+
+  static Picture render() {
+    render_world();
+    return g_picture;
+  }
+  /// A pixel of the last picture, counted from the bottom left.
+  static std::string at(int x, int y) { return text(g_picture.at(g_picture.size() - 1 - y).at(x)); }
+};
+
+}  // namespace
+
+TEST_F(ScanlineTest, PixelsAreAsFullAsTheirParts) {
+  rectangle(0, 0, 20, 10, 0, kBlue);
+  rectangle(5.5f, 2.5f, 10.25f, 8, 1, kRed);
+  rectangle(12.25f, 2, 12.75f, 8, 1, kGreen);
+  opt.antialias = true;
+  render();
+  EXPECT_EQ(at(4, 5), "0.00 0.00 1.00");
+  EXPECT_EQ(at(5, 5), "0.50 0.00 0.50");
+  EXPECT_EQ(at(6, 5), "1.00 0.00 0.00");
+  EXPECT_EQ(at(10, 5), "0.25 0.00 0.75");
+  EXPECT_EQ(at(12, 5), "0.00 0.50 0.50");
+  EXPECT_EQ(at(7, 2), "0.50 0.00 0.50");
+  EXPECT_EQ(at(5, 2), "0.25 0.00 0.75");
+  EXPECT_EQ(at(7, 7), "1.00 0.00 0.00");
+  EXPECT_EQ(at(7, 8), "0.00 0.00 1.00");
+
+  opt.oversample_x = 3;
+  opt.oversample_y = 8;
+  render();
+  EXPECT_EQ(at(5, 2), "0.25 0.00 0.75");
+  EXPECT_EQ(at(19, 9), "0.00 0.00 1.00");
+}
+
+TEST_F(ScanlineTest, NothingShowsThroughSharedEdges) {
+  rectangle(0, 0, 20, 10, 0, kBlue);
+  // A fan around a point that lies on no pixel's border.
+  const QdVector middle = {9.37f, 4.81f, 1};
+  std::mt19937 random(3);
+  float angle = 0;
+  std::vector<QdVector> rim;
+  for (; angle < 6.2f; angle += 0.05f + static_cast<float>(random() % 100) / 300) {
+    rim.push_back({middle.x + 30 * std::cos(angle), middle.y + 30 * std::sin(angle), 1});
+  }
+  for (size_t i = 0; i < rim.size(); ++i)
+    polygon({middle, rim[i], rim[(i + 1) % rim.size()]}, kRed);
+  opt.antialias = true;
+  for (const auto &row : render()) {
+    for (const QvRgba &pixel : row) {
+      EXPECT_EQ(text(pixel), "1.00 0.00 0.00");
+      EXPECT_EQ(pixel.a, 1);
+    }
+  }
+}
+
+TEST_F(ScanlineTest, LayersShowThroughInTheOrderOfTheirDepth) {
+  rectangle(0, 0, 20, 10, 0, kBlue);
+  rectangle(2, 0, 12, 10, 2, kRed, 0.3f);
+  rectangle(8, 0, 18.5f, 10, 1, kGreen, 0.5f);
+  for (const Code shading : {tok::SMOOTH_SHADING, tok::OFF}) {
+    opt.shading = shading;
+    render();
+    EXPECT_EQ(at(5, 5), "0.30 0.00 0.70");
+    EXPECT_EQ(at(10, 5), "0.30 0.35 0.35");
+    EXPECT_EQ(at(15, 5), "0.00 0.50 0.50");
+    EXPECT_EQ(at(18, 5), "0.00 0.25 0.75");
+  }
+  opt.shading = tok::SMOOTH_SHADING;
+  opt.transparency = false;
+  render();
+  EXPECT_EQ(at(10, 5), "1.00 0.00 0.00");
+}
+
+TEST_F(ScanlineTest, TheNearerOfCrossingPolygonsWins) {
+  // They cross at x = 10, the second time with glass between them.
+  polygon({{0, 0, 0}, {20, 0, 20}, {20, 10, 20}, {0, 10, 0}}, kRed);
+  polygon({{0, 0, 20}, {20, 0, 0}, {20, 10, 0}, {0, 10, 20}}, kGreen);
+  render();
+  EXPECT_EQ(at(9, 5), "0.00 1.00 0.00");
+  EXPECT_EQ(at(10, 5), "1.00 0.00 0.00");
+  polygon({{0, 0, 25}, {20, 0, 5}, {20, 10, 5}, {0, 10, 25}}, kBlue, 0.5f);
+  render();
+  EXPECT_EQ(at(3, 5), "0.00 0.50 0.50");
+  EXPECT_EQ(at(11, 5), "0.50 0.00 0.50");
+  EXPECT_EQ(at(13, 5), "1.00 0.00 0.00");
+}
+
+// Each pixel is the mean of what lines of sight through the middle of its row meet.
+TEST_F(ScanlineTest, RandomTrianglesMatchTheirDefinition) {
+  struct Triangle {
+    QdVector corners[3];
+    QdColor colour;
+    float opacity;
+
+    bool covers(double x, double y) const {
+      int left = 0;
+      for (int i = 0; i < 3; ++i) {
+        const QdVector &a = corners[i], &b = corners[(i + 1) % 3];
+        left += (a.x - x) * (b.y - y) > (b.x - x) * (a.y - y);
+      }
+      return left % 3 == 0;
+    }
+  };
+  std::mt19937 random(7);
+  const auto number = [&](float high) {
+    return high * static_cast<float>(random() % 10000) / 10000;
+  };
+  for (const int count : {3, 12, 40}) {
+    std::vector<Triangle> triangles;
+    for (int i = 0; i < count; ++i) {
+      Triangle triangle = {{}, {number(1), number(1), number(1)}, i % 3 ? 1.0f : 0.4f};
+      const float z = number(50);
+      for (QdVector &corner : triangle.corners) corner = {number(20), number(10), z};
+      polygon({triangle.corners[0], triangle.corners[1], triangle.corners[2]}, triangle.colour,
+              triangle.opacity);
+      triangles.push_back(triangle);
+    }
+    render();
+    std::ranges::sort(triangles, std::greater{}, [](const Triangle &t) { return t.corners[0].z; });
+    for (int y = 0; y < 10; ++y) {
+      for (int x = 0; x < 20; ++x) {
+        constexpr int kSights = 200;
+        QvRgba mean = {};
+        for (int i = 0; i < kSights; ++i) {
+          float light = 1.0f / kSights;
+          for (const auto &triangle : triangles) {
+            if (!triangle.covers(x + (i + 0.5) / kSights, y + 0.5)) continue;
+            const auto &[r, g, b] = triangle.colour;
+            const float part = light * triangle.opacity;
+            mean = {mean.r + part * r, mean.g + part * g, mean.b + part * b, 1};
+            light -= part;
+          }
+        }
+        const QvRgba &pixel = g_picture[9 - y][x];
+        EXPECT_LT(difference(pixel, mean), 0.03f) << count << ": " << x << ' ' << y;
+      }
+    }
+    for (QvInstance &instance : qv_current_scene->instances)
+      instance.hidden = &instance != qv_current_scene->world;
+  }
+}
+
+TEST_F(ScanlineTest, OneOfTwoPolygonsInOnePlaneIsSeen) {
+  set_perspective(200, 100);
+  opt.antialias = true;
+  std::mt19937 random(5);
+  const auto number = [&](float low, float high) {
+    return low + (high - low) * static_cast<float>(random()) / 4294967296.0f;
+  };
+  const float a = 2.3f, b = -1.7f;  // steep
+  const auto quad = [&](const QdColor &colour, float size) {
+    std::vector<QdVector> points;
+    for (int i = 0; i < 4; ++i) {
+      const float angle = static_cast<float>(i) * 1.5707963f + number(0, 1);
+      const float x = size * std::cos(angle), y = size * std::sin(angle);
+      points.push_back({100 + x, 50 + y, a * x + b * y});
+    }
+    polygon(points, colour);
+  };
+  quad(kRed, 12);
+  quad(kGreen, 18);
+  for (const auto &row : render()) {
+    for (size_t x = 1; x + 1 < row.size(); ++x) {
+      // Red lies whole in green, and neither shows in stripes.
+      if (row[x].r > 0.99f) continue;
+      EXPECT_FALSE(row[x - 1].r > 0.99f && row[x + 1].r > 0.99f);
+    }
+  }
+  EXPECT_EQ(at(100, 50), "1.00 0.00 0.00");
+}
+
+TEST_F(ScanlineTest, ConcavePolygonsAndHoles) {
+  // An M, a bow tie, and a frame.
+  polygon({{0, 0, 0},
+           {2, 0, 0},
+           {2, 4, 0},
+           {4, 2, 0},
+           {6, 4, 0},
+           {6, 0, 0},
+           {8, 0, 0},
+           {8, 8, 0},
+           {4, 4, 0},
+           {0, 8, 0}},
+          kRed);
+  polygon({{9, 1, 0}, {13, 9, 0}, {9, 9, 0}, {13, 1, 0}}, kGreen);
+  auto frame = std::make_unique<IndexedPolygons>();
+  frame->mesh = make_mesh({{14, 1, 0},
+                           {20, 1, 0},
+                           {20, 9, 0},
+                           {14, 9, 0},
+                           {15, 3, 0},
+                           {18, 3, 0},
+                           {18, 6, 0},
+                           {15, 6, 0}},
+                          {{1, 2, 3, 4, -999, 5, 6, 7, 8}});
+  place(std::move(frame), &glowing(kBlue));
+  render();
+  EXPECT_EQ(at(0, 6), "1.00 0.00 0.00");
+  EXPECT_EQ(at(4, 6), "0.00 0.00 0.00");
+  EXPECT_EQ(at(7, 6), "1.00 0.00 0.00");
+  EXPECT_EQ(at(4, 1), "0.00 0.00 0.00");
+  EXPECT_EQ(at(3, 3), "1.00 0.00 0.00");
+  EXPECT_EQ(at(11, 2), "0.00 1.00 0.00");
+  EXPECT_EQ(at(11, 8), "0.00 1.00 0.00");
+  EXPECT_EQ(at(9, 5), "0.00 0.00 0.00");
+  EXPECT_EQ(at(14, 4), "0.00 0.00 1.00");
+  EXPECT_EQ(at(16, 4), "0.00 0.00 0.00");
+  EXPECT_EQ(at(18, 4), "0.00 0.00 1.00");
+}
+
+class ScanlineSceneTest : public ScanlineTest {
+ protected:
+  /// Two balls in each other, a box that reaches past the eye, and glass.
+  ScanlineSceneTest() {
+    set_perspective(90, 60);
+    Surface_Type &red = qv_current_scene->surfaces.add("red");
+    red.colour = {1, 0.3f, 0.2f, 1};
+    ball({40, 30, 0}, 20, &red);
+    ball({60, 35, 10}, 15, nullptr);
+    auto box = std::make_unique<IndexedPolygons>();
+    box->mesh = make_cube();
+    box->matrix = QdMatrix{{{6, 0, 0, 0}, {0, 6, 0, 0}, {0, 0, 300, 0}, {10, 5, -150, 1}}};
+    place(std::move(box), nullptr);
+    rectangle(25, 10, 75, 40, 40, kGreen, 0.4f);
+  }
+  static void ball(const QdVector &centre, float radius, Surface_Type *surface) {
+    auto sphere = std::make_unique<Sphere>();
+    sphere->centre = centre;
+    sphere->radius = radius;
+    sphere->u_subdivisions = sphere->v_subdivisions = 20;
+    place(std::move(sphere), surface);
+  }
+};
+
+TEST_F(ScanlineSceneTest, AgreesWithTheZBufferAwayFromEdges) {
+  opt.transparency = false;
+  for (const Code shading :
+       {tok::SMOOTH_SHADING, tok::GOURAUD_SHADING, tok::FLAT_SHADING, tok::OFF}) {
+    opt.shading = shading;
+    opt.render_level = tok::ZSCANLINE;
+    const Picture ours = render();
+    opt.render_level = tok::ZBUFFER;
+    const Picture other = render();
+    int compared = 0;
+    for (size_t y = 1; y + 1 < ours.size(); ++y) {
+      for (size_t x = 1; x + 1 < ours[y].size(); ++x) {
+        float contrast = 0;
+        for (size_t i = 0; i < 9; ++i) {
+          contrast = std::max(contrast, difference(ours[y][x], ours[y - 1 + i / 3][x - 1 + i % 3]));
+        }
+        if (contrast > 0.1f) continue;
+        ++compared;
+        EXPECT_LT(difference(ours[y][x], other[y][x]), 0.1f) << x << ' ' << y << ' ' << shading;
+      }
+    }
+    EXPECT_GT(compared, 3000);
+  }
+}
+
+TEST_F(ScanlineSceneTest, DeferredPrimitivesChangeNothing) {
+  opt.antialias = true;
+  const Picture deferred = render();
+  EXPECT_GT(difference(deferred[20][45], deferred[50][5]), 0.1f);
+  opt.deferred = false;
+  EXPECT_EQ(difference(render(), deferred), 0);
+}
+
+TEST_F(ScanlineSceneTest, FieldsHoldEveryOtherRow) {
+  for (const bool antialias : {false, true}) {
+    for (const int height : {60, 61}) {
+      opt.antialias = antialias;
+      set_perspective(90, height);
+      opt.field = tok::OFF;
+      const Picture whole = render();
+      for (const Code field : {tok::LOWER, tok::UPPER}) {
+        opt.field = field;
+        const Picture half = render();
+        const size_t first = field == tok::UPPER;
+        ASSERT_EQ(half.size(), (whole.size() + 1 - first) / 2);
+        for (size_t i = 0; i < half.size(); ++i) {
+          EXPECT_EQ(
+              difference({half[half.size() - 1 - i]}, {whole[whole.size() - 1 - first - 2 * i]}),
+              0);
+        }
+      }
+    }
+  }
+}
+
+TEST_F(ScanlineTest, APreviewShowsLargePixels) {
+  set_size(21, 11);
+  rectangle(0, 6, 6, 11, 0, kRed);
+  rectangle(15, 0, 21, 6, 0, kGreen);
+  opt.preview_mode = opt.antialias = true;
+  opt.field = tok::UPPER;
+  const Picture picture = render();
+  ASSERT_EQ(picture.size(), 11u);
+  EXPECT_EQ(at(0, 10), "1.00 0.00 0.00");  // the highest row of large pixels fills what is left
+  EXPECT_EQ(at(5, 6), "1.00 0.00 0.00");
+  EXPECT_EQ(at(6, 6), "0.00 0.00 0.00");
+  EXPECT_EQ(at(5, 5), "0.00 0.00 0.00");
+  EXPECT_EQ(at(20, 0), "0.00 1.00 0.00");
+
+  set_size(2, 1);
+  EXPECT_EQ(render().size(), 1u);
+}
+
+TEST_F(ScanlineSceneTest, AnAbortAtAnyRowLeavesTheNextRenderRight) {
+  static int polls_left;
+  opt.antialias = true;
+  const Picture whole = render();
+  for (const int polls : {1, 2, 30, 60}) {
+    polls_left = polls;
+    Qv_Set_User_Interrupt_Handler([](QvUserInterruptInfo *info, QdInt *answer) {
+      if (info->reason == 3 && --polls_left == 0) *answer = 1;
+    });
+    EXPECT_THROW(render_world(), FatalReport);
+    EXPECT_EQ(reports(), "FATAL_USER_ABORT");
+    EXPECT_TRUE(g_closed);
+    EXPECT_FALSE(is_pipeline_open());
+    Qv_Set_User_Interrupt_Handler(nullptr);
+    EXPECT_EQ(difference(render(), whole), 0);
+  }
+}
+
+namespace {
+
+/// A host with a thread for each piece of work.
+struct Threads {
+  std::vector<int> codes;
+  std::thread thread;
+  std::mutex mutex;
+  int workers = 2;
+  bool runs = true;
+
+  static void request(QvMultiprocessorRequest *request);
+};
+Threads *g_threads;
+
+void Threads::request(QvMultiprocessorRequest *request) {
+  Threads &host = *g_threads;
+  if (request->code != QV_MP_LOCK && request->code != QV_MP_UNLOCK) {
+    if (host.codes.size() < 8) host.codes.push_back(request->code);
+  }
+  ++request->user_word1;
+  switch (request->code) {
+    case QV_MP_WORKERS:
+      request->a = host.workers;
+      break;
+    case QV_MP_RUN:
+      if (host.runs) host.thread = std::thread(request->work, request->argument);
+      break;
+    case QV_MP_LOCK:
+      host.mutex.lock();
+      break;
+    case QV_MP_UNLOCK:
+      host.mutex.unlock();
+      break;
+    case QV_MP_WAIT:
+      if (host.thread.joinable()) host.thread.join();
+      break;
+  }
+}
+
+}  // namespace
+
+TEST_F(ScanlineSceneTest, RowsMayBeDrawnByThreadsOfTheHost) {
+  const Picture alone = render();
+  Threads threads;
+  g_threads = &threads;
+  opt.multiprocessor.callback = reinterpret_cast<void *>(&Threads::request);
+  EXPECT_EQ(difference(render(), alone), 0);
+  EXPECT_GT(opt.multiprocessor.param1, 100);
+  threads.codes.resize(4);
+  EXPECT_EQ(threads.codes, (std::vector<int>{QV_MP_WORKERS, QV_MP_OPEN, QV_MP_START, QV_MP_RUN}));
+
+  threads.runs = false;
+  EXPECT_EQ(difference(render(), alone), 0);
+  threads.codes.clear();
+  opt.max_processors = 1;
+  EXPECT_EQ(difference(render(), alone), 0);
+  EXPECT_TRUE(threads.codes.empty());
+}
+
+TEST_F(ScanlineTest, WideImagesWithManySamples) {
+  set_size(8192, 3);
+  rectangle(8000.25f, 0, 8191.5f, 2.25f, 0, kRed);
+  rectangle(0, 0, 8192, 3, -1, kBlue);
+  opt.antialias = true;
+  opt.oversample_x = opt.oversample_y = 4;
+  render();
+  EXPECT_EQ(at(7999, 1), "0.00 0.00 1.00");
+  EXPECT_EQ(at(8000, 1), "0.75 0.00 0.25");
+  EXPECT_EQ(at(8191, 1), "0.50 0.00 0.50");
+  EXPECT_EQ(at(8100, 2), "0.25 0.00 0.75");
+}
+
+TEST_F(ScanlineSceneTest, MemoryDoesNotGrowWithTheImage) {
+  const auto peak = [&](int size) {
+    set_perspective(size * 3, size * 2);
+    render();
+    QvRenderStatistics statistics;
+    get_render_statistics(statistics);
+    return statistics.peak_memory;
+  };
+  EXPECT_LT(peak(1000) - peak(100), 600000);  // a thousand rows would take 48 million
+}
+
+TEST_F(ScanlineTest, HiddenLines) {
+  opt.render_level = tok::HIDDENRAS;
+  opt.antialias = true;  // without effect
+  rectangle(2, 0, 12, 8, 0, kRed);
+  rectangle(6, 3, 16, 6, 1, kRed);
+  const auto drawn = [] {
+    std::string lines;
+    for (const auto &row : g_picture) {
+      for (const QvRgba &pixel : row) lines += pixel.r > 0.5f ? '#' : '.';
+      lines += '\n';
+    }
+    return lines;
+  };
+  render();
+  const std::string lines = drawn();
+  EXPECT_EQ(lines,
+            "....................\n"
+            "....................\n"
+            "..###########.......\n"
+            "..#.........#.......\n"
+            "..#...###########...\n"
+            "..#...#.........#...\n"
+            "..#...#.........#...\n"
+            "..#...###########...\n"
+            "..#.........#.......\n"
+            "..###########.......\n");
+  opt.shading = tok::OFF;
+  render();
+  EXPECT_NE(drawn()[0], lines[0]);
+}
+
+}  // namespace qv

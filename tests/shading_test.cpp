@@ -1,0 +1,280 @@
+// Closed forms of the shading model. The eye is at the origin and looks along z.
+#include "render/shading.h"
+
+#include <cmath>
+#include <numbers>
+
+#include "image/services.h"
+#include "render/pass.h"
+#include "render/view.h"
+#include "scene/scene.h"
+#include "support.h"
+
+using namespace qv;
+
+namespace {
+
+constexpr float kDegree = std::numbers::pi_v<float> / 180;
+
+class ShadingTest : public LibraryTest {
+ protected:
+  ShadingTest() {
+    g_pass = {};
+    g_view = {};
+    qv_current_scene->lights.clear();
+    qv_current_scene->opt.transparency = false;
+    surface().ambient = 0;
+  }
+  ~ShadingTest() override { g_pass = {}; }
+
+  static Surface_Type &surface() { return qv_current_scene->surfaces.front(); }
+
+  /// A white light without decay; `place` is its position, or the direction towards it.
+  static QvLight &add_light(Code model, const QdVector &place) {
+    g_pass = {};
+    QvLight &light = qv_current_scene->lights.add(
+        "light" + std::to_string(qv_current_scene->lights.size()));
+    light.settings.model = model;
+    light.settings.decay = 0;
+    light.eye_position = light.eye_direction = place;
+    return light;
+  }
+
+  static QvShadeRequest sample(const QdVector &normal = {0, 0, -1}) {
+    QvShadeRequest request = {};
+    request.point = {0, 0, 10};
+    request.face_normal = request.normal = normal;
+    request.values = {surface(), QvRgba{1, 0.5f, 0, 1}};
+    request.surface = &surface();
+    return request;
+  }
+  static QvRgba shade(const QvShadeRequest &request) {
+    ShadeResult result;
+    Shade_Pixel(request, true, result);
+    return result.base;
+  }
+};
+
+/// Towards a light that stands `degrees` off the line to the eye.
+QdVector towards(float degrees) {
+  return {std::sin(degrees * kDegree), 0, -std::cos(degrees * kDegree)};
+}
+
+TEST_F(ShadingTest, ALitPlaneHasTheCosineOfTheLight) {
+  surface().specular = 0;
+  surface().diffuse = 0.8f;
+  QvLight &light = add_light(tok::LIGHT_DIRECTION, {});
+  for (const float angle : {0.0f, 30.0f, 60.0f, 85.0f, 95.0f, 150.0f}) {
+    light.eye_direction = towards(angle);
+    g_pass = {};
+    const QvRgba colour = shade(sample());
+    const float expected = 0.8f * std::max(std::cos(angle * kDegree), 0.0f);
+    EXPECT_NEAR(colour.r, expected, 1e-5) << angle;
+    EXPECT_NEAR(colour.g, expected / 2, 1e-5) << angle;
+    EXPECT_EQ(colour.b, 0);
+  }
+  EXPECT_EQ(g_pass.shaded_samples, 1);
+}
+
+TEST_F(ShadingTest, ASpotEndsAtItsCutoff) {
+  surface().specular = 0;
+  surface().diffuse = 1;
+  QvLight &spot = add_light(tok::LIGHT_SPOT, {0, 0, 0});
+  spot.settings.dropoff = 3;
+  spot.settings.cos_cutoff = std::cos(20 * kDegree);
+  spot.settings.cos_inner = std::cos(10 * kDegree);
+  const auto lit = [&](float off_axis) {
+    spot.eye_direction = towards(off_axis);
+    g_pass = {};
+    return shade(sample()).r;
+  };
+  const float c = std::cos(15 * kDegree);
+  const float edge = (c - std::cos(20 * kDegree)) / (std::cos(10 * kDegree) - std::cos(20 * kDegree));
+  EXPECT_NEAR(lit(0), 1, 1e-5);
+  EXPECT_NEAR(lit(8), std::pow(std::cos(8 * kDegree), 3), 1e-5);
+  EXPECT_NEAR(lit(15), c * c * c * edge, 1e-4);
+  EXPECT_EQ(lit(20.1f), 0);
+  spot.settings.dropoff = 0;
+  EXPECT_NEAR(lit(50), 1, 1e-5) << "without a cone";
+}
+
+TEST_F(ShadingTest, LightDecaysBeyondItsDistance) {
+  surface().specular = 0;
+  surface().diffuse = 1;
+  QvLight &light = add_light(tok::LIGHT_POINT, {0, 0, 0});
+  for (const int decay : {0, 1, 2, 3}) {
+    light.settings.decay = static_cast<int16_t>(decay);
+    light.settings.distance = 5;
+    g_pass = {};
+    EXPECT_NEAR(shade(sample()).r, std::pow(0.5f, decay), 1e-5) << decay;
+    light.settings.distance = 20;
+    g_pass = {};
+    EXPECT_NEAR(shade(sample()).r, 1, 1e-5) << decay;
+  }
+}
+
+TEST_F(ShadingTest, HighlightsFollowPhongAndTakeTheMetalsColour) {
+  surface().diffuse = 0;
+  surface().specular = 0.6f;
+  surface().shininess = 20;
+  add_light(tok::LIGHT_DIRECTION, towards(12));
+  const float expected = 0.6f * std::pow(std::cos(12 * kDegree), 20);
+  EXPECT_NEAR(shade(sample()).b, expected, 1e-4);
+  surface().phong_metal = 1;
+  EXPECT_NEAR(shade(sample()).r, expected, 1e-4);
+  EXPECT_NEAR(shade(sample()).g, expected / 2, 1e-4);
+  EXPECT_EQ(shade(sample()).b, 0);
+  surface().shininess = 0;
+  EXPECT_EQ(shade(sample()).r, 0);
+}
+
+TEST_F(ShadingTest, BlinnReflectsAsFresnelSays) {
+  surface().shading_model = tok::BLINN;
+  surface().diffuse = 0;
+  surface().specular = 1;
+  surface().blinn_c3 = 1;
+  add_light(tok::LIGHT_DIRECTION, towards(0));
+  for (const auto &[index, reflected] : {std::pair(1.5f, 0.04f), {3.0f, 0.25f}, {0.5f, 1.0f}}) {
+    surface().blinn_refraction = index;
+    EXPECT_NEAR(shade(sample()).r, reflected, 1e-5) << index;
+  }
+  surface().blinn_c3 = 0;
+  EXPECT_EQ(shade(sample()).r, 0) << "and no NaN";
+}
+
+TEST_F(ShadingTest, TheSideThatMostLightsShineOnDecidesJustPastTheEdge) {
+  surface().specular = 0;
+  surface().diffuse = 1;
+  const auto seen_from = [](float cosine) {  // of the way to the eye
+    return sample({std::sqrt(1 - cosine * cosine), 0, -cosine});
+  };
+  add_light(tok::LIGHT_DIRECTION, {1, 0, 0});
+  add_light(tok::LIGHT_DIRECTION, {1, 0, 0}).settings.intensity = 0.5f;
+  add_light(tok::LIGHT_DIRECTION, {-1, 0, 0}).settings.intensity = 0.25f;
+  EXPECT_NEAR(shade(seen_from(-0.1f)).g, 0.5f * 1.5f * std::sqrt(0.99f), 1e-5);
+  EXPECT_NEAR(shade(seen_from(-0.3f)).g, 0.5f * 0.25f * std::sqrt(0.91f), 1e-5);
+}
+
+TEST_F(ShadingTest, AmbientLuminousAndDisabledLights) {
+  surface().ambient = 0.5f;
+  surface().diffuse = 1;
+  surface().specular = 0;
+  add_light(tok::AMBIENT_COMP, {}).settings.intensity = 0.4f;
+  QvLight &lamp = add_light(tok::LIGHT_DIRECTION, towards(0));
+  QvInstance instance("instance", nullptr);
+  QvShadeRequest request = sample();
+  request.instance = &instance;
+  EXPECT_NEAR(shade(request).g, 0.5f * (0.2f + 1), 1e-5);
+  instance.disabled_lights.push_back({&lamp, true, false, true});
+  g_pass = {};
+  EXPECT_NEAR(shade(request).g, 0.5f * 0.2f, 1e-5);
+  request.values.luminous = 0.5f;
+  EXPECT_NEAR(shade(request).g, 0.5f * 0.5f * 0.2f + 0.5f * 0.5f, 1e-5);
+  request.values.luminous = 1;
+  EXPECT_EQ(shade(request).g, 0.5f);
+}
+
+TEST_F(ShadingTest, ALightOnTheSampleIsReported) {
+  add_light(tok::LIGHT_POINT, {0, 0, 10});
+  shade(sample());
+  EXPECT_EQ(reports(), "ERR_LITE_TOO_CLOSE");
+}
+
+TEST_F(ShadingTest, ChromeShowsItsFourColours) {
+  g_view.world_to_eye = kIdentity;
+  const QvChromeParams chrome;
+  // The ray along z meets a mirror tilted by half of the way that it is to turn.
+  const auto shown = [&](float up) {
+    const float tilt = up / 2 * kDegree;
+    return sample_chrome_map(chrome, {0, 0, 1}, {0, std::sin(tilt), -std::cos(tilt)}, {0, 0, 0});
+  };
+  const auto expect_colour = [](const QvRgba &actual, const QvRgba &expected) {
+    EXPECT_NEAR(actual.r, expected.r, 1e-3);
+    EXPECT_NEAR(actual.b, expected.b, 1e-3);
+  };
+  expect_colour(shown(90), chrome.zenith);
+  expect_colour(shown(0.01f), chrome.sky);
+  expect_colour(shown(-0.01f), chrome.horizon);
+  expect_colour(shown(-90), chrome.ground);
+}
+
+TEST_F(ShadingTest, FogAndMistGrowWithDistance) {
+  SceneOptions &opt = qv_current_scene->opt;
+  opt.fog = {.enabled = true, .colour = {1, 1, 1, 1}, .near_distance = 10, .far_distance = 20,
+             .near_blend = 0.1f, .far_blend = 0.9f};
+  const QdVector point = {0, 0, 1};
+  const auto fogged = [&](double distance) {
+    QvRgba colour = {0, 0, 0, 1};
+    apply_atmosphere(0, 0, distance, &point, colour, false);
+    return colour.r;
+  };
+  EXPECT_FLOAT_EQ(fogged(10), 0.1f);
+  EXPECT_FLOAT_EQ(fogged(15), 0.5f);
+  EXPECT_FLOAT_EQ(fogged(99), 0.9f);
+  opt.fog.type = tok::EXPONENTIAL;
+  EXPECT_EQ(fogged(10), 0);
+  EXPECT_NEAR(fogged(15), 0.9 * (1 - std::exp(-2.3)), 1e-6);
+  EXPECT_FLOAT_EQ(fogged(19.99), 0.9f);
+
+  opt.fog.enabled = false;
+  opt.mist.enabled = true;
+  opt.mist.colour = {1, 1, 1, 1};
+  g_view.eye_to_world = kIdentity;
+  qv_current_scene->active_camera->world_look_from = {0, 0, 0};
+  EXPECT_NEAR(fogged(1), 0.5, 1e-6) << "half of it at the base altitude";
+  EXPECT_NEAR(fogged(3), 0.875, 1e-6);
+}
+
+TEST_F(ShadingTest, VerticesAreLitAsSingleSamplesAre) {
+  add_light(tok::LIGHT_POINT, {3, 4, 1}).settings.decay = 1;
+  add_light(tok::LIGHT_DIRECTION, towards(40));
+  std::vector<QvPoint> vertices, normals;
+  std::vector<QvRgba> colours;
+  for (int i = 0; i < 11; ++i) {
+    const auto x = static_cast<float>(i);
+    vertices.push_back({x - 5, 1, 9 + x / 7, 1});
+    normals.push_back(vector_to_point(towards(8 * x - 40)));
+    colours.push_back({x / 11, 1 - x / 11, 0.5f, 0.25f});
+  }
+  qv_current_scene->opt.shading = tok::GOURAUD_SHADING;
+  std::vector<QvRgba> lit = colours;
+  shade_polygon_vertices(vertices, normals.data(), 11, lit.data(), 11, surface(), {0, 0, -1});
+  for (int i = 0; i < 11; ++i) {
+    QvShadeRequest request = sample(xyz(normals[i]));
+    request.point = xyz(vertices[i]);
+    request.values = {surface(), colours[i]};
+    const QvRgba expected = shade(request);
+    EXPECT_EQ(lit[i].r, expected.r) << i;
+    EXPECT_EQ(lit[i].g, expected.g) << i;
+    EXPECT_EQ(lit[i].a, 0.25f);
+  }
+
+  qv_current_scene->opt.shading = tok::FLAT_SHADING;
+  surface().shading_override = tok::GOURAUD_SHADING;
+  shade_polygon_vertices(vertices, normals.data(), 11, colours.data(), 11, surface(), {0, 0, -1});
+  EXPECT_EQ(colours[0].b, colours[10].b);
+  EXPECT_EQ(colours[0].g, colours[10].g);
+}
+
+TEST_F(ShadingTest, TransparencyKeepsTheHighlight) {
+  SceneOptions &opt = qv_current_scene->opt;
+  opt.transparency = true;
+  opt.shading = tok::FLAT_SHADING;
+  surface().diffuse = 0.5f;
+  surface().specular = 0.3f;
+  add_light(tok::LIGHT_DIRECTION, towards(0));
+  const QvPoint vertex = {0, 0, 10, 1};
+  const auto lit = [&](float alpha) {
+    QvRgba colour = {1, 1, 1, alpha};
+    shade_polygon_vertices({&vertex, 1}, nullptr, 0, &colour, 1, surface(), {0, 0, -1});
+    return colour;
+  };
+  EXPECT_NEAR(lit(0.4f).r, 0.3f + 0.4f * 0.5f, 1e-5);
+  EXPECT_NEAR(lit(0.4f).a, 0.3f + 0.4f, 1e-5);
+  EXPECT_NEAR(lit(0.005f).a, 0.3f, 1e-5);
+  surface().edge_enabled = true;
+  surface().edge_opacity = 0.9f;
+  EXPECT_NEAR(lit(0.4f).a, 0.3f + 0.4f, 1e-5) << "seen face-on";
+}
+
+}  // namespace

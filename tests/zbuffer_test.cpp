@@ -1,0 +1,271 @@
+// Whole pictures of the z-buffer: hosts' polygons in, rows out.
+#include "render/zbuffer.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <fstream>
+#include <sstream>
+
+#include "image/device.h"
+#include "render/view.h"
+#include "scene/scene.h"
+#include "support.h"
+
+using namespace qv;
+
+namespace {
+
+constexpr int kWidth = 41, kHeight = 31;
+constexpr QvRgba kRed = {1, 0, 0, 1}, kGreen = {0, 1, 0, 1}, kBlue = {0, 0, 1, 1};
+
+struct Picture {
+  QdColor pixels[kHeight][kWidth];  ///< row 0 is the bottom row
+  int rows = 0, single_pixels = 0;
+  QdColor pen;
+};
+Picture g_picture;
+
+QdShort initialize(QvRenderState *) {
+  QvOdConfig config = {-1, -1, 1, 0, 0, 1};
+  Qv_Notify_Of_OD_Config_Change(&config);
+  return 0;
+}
+QdShort close(QvRenderState *) {
+  return 0;
+}
+QdShort take_row(QvRenderState *, const QvScanlineInfo *line) {
+  ++g_picture.rows;
+  for (int x = 0; x < line->count; ++x) {
+    g_picture.pixels[line->row][x] = line->colour_line[line->constant ? 0 : x];
+  }
+  return 0;
+}
+QdShort set_pen(QvRenderState *, const QdColor *colour, QdFloat) {
+  g_picture.pen = *colour;
+  return 0;
+}
+QdShort take_pixel(QvRenderState *, QdInt x, QdInt row, QdInt, QdInt) {
+  ++g_picture.single_pixels;
+  g_picture.pixels[row][x] = g_picture.pen;
+  return 0;
+}
+
+struct Corner {
+  float x, y, depth;  ///< samples across and up, and 0 to 1
+};
+
+class ZBufferTest : public LibraryTest {
+ protected:
+  ZBufferTest() {
+    g_picture = {};
+    opt().background.colour = {0, 0, 0, 1};
+    opt().resolution_x = kWidth;
+    opt().resolution_y = kHeight;
+    opt().shading = tok::OFF;
+    Qv_Output_Driver("screen", qk_userdefined, "host", qk_od_fn_close, close, qk_od_fn_initialize,
+                     initialize, qk_od_fn_outputscanline, take_row, CMDEND);
+    open();
+  }
+  ~ZBufferTest() override {
+    close_output_device();
+    g_pass = {};
+  }
+
+  static SceneOptions &opt() { return qv_current_scene->opt; }
+  static Surface_Type &surface() { return qv_current_scene->surfaces.front(); }
+  static void open() {
+    init_output_resolution();
+    ASSERT_TRUE(open_output_device());
+    g_pass = {};
+    g_view = {};
+  }
+
+  /// Draws a polygon one unit away from the eye, which faces it.
+  static void draw(PolygonBuffer &buffer, const std::vector<Corner> &corners, const QvRgba &colour) {
+    const size_t n = corners.size();
+    std::vector<QvPoint> ndc, vertices(n, {0, 0, 1, 1}), normals(n, {0, 0, -1, 1});
+    std::vector<QvRgba> colours(n, colour);
+    for (const auto &[x, y, depth] : corners) {
+      ndc.push_back({x / (kWidth - 1), y / (kHeight - 1), depth, 1});
+    }
+    QvPipePoly poly = {};
+    poly.num_vertices = poly.num_colours = poly.num_normals = static_cast<QdInt>(n);
+    poly.vertices = vertices.data();
+    poly.normals = normals.data();
+    poly.colours = colours.data();
+    poly.single_value_flags = kOneColour;
+    poly.attribute_flags = kHasNormal;
+    QvPipeFacet plane = {{0, 0, -1}, 1, true};
+    buffer.draw({poly, ndc.data(), surface(), nullptr, 0, TextureMapping::plain, plane});
+  }
+  static std::vector<Corner> box(float left, float low, float right, float high, float depth) {
+    return {{left, low, depth}, {right, low, depth}, {right, high, depth}, {left, high, depth}};
+  }
+
+  static char letter(int x, int y) {
+    const QdColor &c = g_picture.pixels[y][x];
+    return c.r > 0.5f ? 'r' : c.g > 0.5f ? 'g' : c.b > 0.5f ? 'b' : '.';
+  }
+};
+
+/// Surfaces that only glow: the colour of a polygon does not depend on lights.
+void make_glowing(Surface_Type &surface) {
+  surface.luminous = 1;
+  surface.diffuse = surface.specular = surface.ambient = 0;
+}
+
+TEST_F(ZBufferTest, TheNearerOfTwoCrossingPolygonsWinsAtEveryPixel) {
+  make_glowing(surface());
+  const std::vector<Corner> rising = {{0, 0, 0.2f}, {40, 0, 0.6f}, {40, 30, 0.6f}, {0, 30, 0.2f}};
+  const std::vector<Corner> falling = {{0, 0, 0.7f}, {40, 0, 0.4f}, {40, 30, 0.1f}, {0, 30, 0.4f}};
+  for (const Code shading : {tok::FLAT_SHADING, tok::GOURAUD_SHADING, tok::SMOOTH_SHADING}) {
+    for (const bool swapped : {false, true}) {
+      for (const bool cheap : {false, true}) {
+        SCOPED_TRACE(testing::Message() << shading << swapped << cheap);
+        opt().shading = shading;
+        opt().zbuffer_cheap = cheap;
+        g_picture = {};
+        PolygonBuffer buffer(PolygonBuffer::Order::by_depth);
+        if (swapped) draw(buffer, falling, kGreen);
+        draw(buffer, rising, kRed);
+        if (!swapped) draw(buffer, falling, kGreen);
+        buffer.send_rows();
+        EXPECT_EQ(g_picture.rows, kHeight);
+        for (int y = 0; y < kHeight; ++y) {
+          for (int x = 0; x < kWidth; ++x) {
+            const double u = x / 40.0, v = y / 30.0;
+            const double red = 0.2 + 0.4 * u, green = 0.7 - 0.3 * u - 0.3 * v;
+            if (std::abs(red - green) < 1e-4) continue;
+            ASSERT_EQ(letter(x, y), red < green ? 'r' : 'g') << x << "," << y;
+          }
+        }
+      }
+    }
+  }
+}
+
+TEST_F(ZBufferTest, UnshadedPolygonsTakeTurnsAtEqualDepthAndHaveOutlines) {
+  PolygonBuffer buffer(PolygonBuffer::Order::by_depth);
+  draw(buffer, box(2, 2, 12, 12, 0.5f), kRed);
+  opt().zbuffer_outline = true;
+  opt().outline_colour = kBlue;
+  draw(buffer, box(6, 2, 16, 12, 0.5f), kGreen);
+  buffer.send_rows();
+  std::string row;
+  for (int x = 0; x < 19; ++x) row += letter(x, 5);
+  EXPECT_EQ(row, "..rrrrbgggggggggb..");
+  EXPECT_EQ(letter(9, 2), 'b');
+  EXPECT_EQ(letter(9, 12), 'b');
+  EXPECT_EQ(letter(9, 13), '.');
+}
+
+TEST_F(ZBufferTest, GouraudColoursFollowTheCorners) {
+  opt().shading = tok::SMOOTH_SHADING;
+  surface().shading_override = tok::GOURAUD_SHADING;
+  make_glowing(surface());
+  PolygonBuffer buffer(PolygonBuffer::Order::by_depth);
+  std::vector<QvPoint> ndc = {{0, 0, 0.5f, 1}, {1, 0, 0.5f, 1}, {0, 1, 0.5f, 1}};
+  std::vector<QvPoint> vertices(3, {0, 0, 1, 1}), normals(3, {0, 0, -1, 1});
+  std::vector<QvRgba> colours = {kRed, kGreen, kBlue};
+  QvPipePoly poly = {};
+  poly.num_vertices = poly.num_colours = poly.num_normals = 3;
+  poly.vertices = vertices.data();
+  poly.normals = normals.data();
+  poly.colours = colours.data();
+  const QvPipeFacet plane = {{0, 0, -1}, 1, true};
+  buffer.draw({poly, ndc.data(), surface(), nullptr, 0, TextureMapping::plain, plane});
+  buffer.send_rows();
+  for (const auto &[x, y] : {std::pair(0, 0), {20, 10}, {7, 19}, {40, 0}, {0, 30}}) {
+    const float u = x / 40.0f, v = y / 30.0f;
+    EXPECT_NEAR(g_picture.pixels[y][x].r, 1 - u - v, 1e-5);
+    EXPECT_NEAR(g_picture.pixels[y][x].g, u, 1e-5);
+    EXPECT_NEAR(g_picture.pixels[y][x].b, v, 1e-5);
+  }
+}
+
+TEST_F(ZBufferTest, ColoursThatAreKeptEarlyAreTheSame) {
+  make_glowing(surface());
+  std::vector<QdColor> pictures[2];
+  for (const bool early : {false, true}) {
+    g_picture = {};
+    PolygonBuffer buffer(PolygonBuffer::Order::by_depth,
+                         early ? 100 : PolygonBuffer::kMostPatchBytes);
+    int i = 0;
+    for (const Code shading : {tok::SMOOTH_SHADING, tok::GOURAUD_SHADING, tok::FLAT_SHADING}) {
+      opt().shading = shading;
+      for (const QvRgba &colour : {kRed, kGreen, kBlue}) {
+        const auto at = static_cast<float>(3 * i++);
+        draw(buffer, {{at, 1, 0.1f}, {at + 11, 8, 0.9f}, {at + 4, 29, 0.3f}}, colour);
+      }
+    }
+    buffer.send_rows();
+    pictures[early].assign(&g_picture.pixels[0][0], &g_picture.pixels[0][0] + kWidth * kHeight);
+  }
+  EXPECT_EQ(std::memcmp(pictures[0].data(), pictures[1].data(), kWidth * kHeight * sizeof(QdColor)),
+            0);
+}
+
+TEST_F(ZBufferTest, DevicesThatTakePixelsGetThemAtOnce) {
+  close_output_device();
+  Qv_Output_Driver("screen", qk_userdefined, "host", qk_od_fn_close, close, qk_od_fn_initialize,
+                   initialize, qk_od_fn_outputscanline, take_row, qk_od_fn_setpixel, take_pixel,
+                   qk_od_fn_setforegroundcolor, set_pen, CMDEND);
+  open();
+  PolygonBuffer buffer(PolygonBuffer::Order::by_depth);
+  draw(buffer, box(10, 10, 13, 12, 0.5f), kRed);
+  EXPECT_EQ(g_picture.single_pixels, 12);
+  draw(buffer, box(12, 10, 14, 12, 0.6f), kGreen);
+  EXPECT_EQ(g_picture.single_pixels, 12 + 3);
+  EXPECT_EQ(letter(13, 12), 'r');
+  EXPECT_EQ(letter(14, 12), 'g');
+  buffer.send_rows();
+  EXPECT_EQ(g_picture.rows, 0);
+}
+
+TEST_F(ZBufferTest, AHalfCoveredPixelIsMixed) {
+  opt().antialias = true;
+  opt().oversample_x = opt().oversample_y = 3;
+  PolygonBuffer buffer(PolygonBuffer::Order::by_depth);
+  // In samples the border lies at column 61, the middle of pixel 20.
+  const float scale = 40.0f / (kWidth * 3 - 1);
+  draw(buffer, box(0, 0, 61 * scale, 30, 0.5f), kRed);
+  buffer.send_rows();
+  EXPECT_EQ(g_picture.pixels[15][5].r, 1);
+  EXPECT_EQ(g_picture.pixels[15][30].r, 0);
+
+  // The bell over nine samples, those up to the border covered. Its middle is the pixel's first.
+  double covered = 0, all = 0;
+  for (int i = 0; i < 9; ++i) {
+    const double x = -1.5 + (i + 0.5) / 3, weight = std::exp(-2 * x * x);
+    all += weight;
+    if (20 * 3 - 4 + i <= 61) covered += weight;
+  }
+  EXPECT_NEAR(g_picture.pixels[15][20].r, covered / all, 1e-5);
+
+  opt().preview_mode = true;
+  PolygonBuffer preview(PolygonBuffer::Order::by_depth);
+  draw(preview, box(0, 0, 20, 30, 0.5f), kGreen);
+  preview.send_rows();
+  EXPECT_EQ(letter(20, 15), 'g');
+  EXPECT_EQ(letter(21, 15), '.');
+}
+
+TEST_F(ZBufferTest, TheDepthMapHoldsEverySample) {
+  PolygonBuffer buffer(PolygonBuffer::Order::by_depth);
+  draw(buffer, box(1, 0, 2, 1, 0.25f), kRed);
+  buffer.write_depth_map(path("depth.txt"));
+  std::ifstream file(path("depth.txt"));
+  std::stringstream text;
+  text << file.rdbuf();
+  const std::string start =
+      "Zbuffer depth map output from Quivex\nDepth map resolution = 41 by 31.\n"
+      "Infinity = 10000000\n\n10000000\n2500000\n2500000\n10000000\n";
+  EXPECT_EQ(text.str().substr(0, start.size()), start);
+  EXPECT_EQ(std::ranges::count(text.str(), '\n'), 4 + kWidth * kHeight);
+  EXPECT_EQ(reports(), "");
+  buffer.write_depth_map(path("none/depth.txt"));
+  EXPECT_EQ(reports(), "OUTERR_FILE_OPEN_WRITE");
+}
+
+}  // namespace
