@@ -21,7 +21,10 @@ struct Format {
 };
 
 constexpr Format kFormats[] = {
+    {"bmp", "bmp", ""},
+    {"jpeg", "jpg", "-quality 75"},
     {"targa", "tga", "-compress RLE"},
+    {"tiff", "tif", "-compress LZW"},
     {"gif", "gif", "", true},
 };
 

@@ -4,8 +4,6 @@
 #include "core/services.h"
 #include "geometry/pipeline.h"
 #include "image/device.h"
-#include "image/file_driver.h"
-#include "image/image_reader.h"
 #include "image/services.h"
 #include "materials/colour_map.h"
 #include "materials/environment_maps.h"
@@ -24,16 +22,6 @@ namespace qv {
 STAND_IN void abort_script_files() {}
 STAND_IN void recover_from_error() {}
 STAND_IN bool send_to_script_callback(const char *) { return false; }
-
-// image
-STAND_IN OutputFit g_output_fit;
-STAND_IN void init_output_resolution() {}
-STAND_IN bool close_output_device() { return true; }
-STAND_IN void QV_Delete_OutputDriver(const char *) {}
-STAND_IN void list_output_drivers(const char *) {}
-STAND_IN OutputDriver::OutputDriver(std::string name)
-    : Comm_Type(tok::OUTPUTDRIVER, std::move(name)), record() {}
-STAND_IN OutputDriver::~OutputDriver() {}
 
 // materials
 STAND_IN QvRgba lookup_colormap(const ColourMap &, float t) { return {t, t, t, 1}; }

@@ -54,8 +54,7 @@ class CameraTest : public LibraryTest {
   }
 };
 
-// --- the commands
-// ----------------------------------------------------------------------------------
+// --- the commands -------------------------------------------------------------------------------
 
 TEST_F(CameraTest, AnswersWhatWasSet) {
   const QdFloat clipping[] = {1, 50}, window[] = {4, 3}, offset[] = {0.5f, -0.5f};
@@ -132,7 +131,7 @@ TEST_F(CameraTest, ANewCameraHasDefaultsAndIsNotActive) {
 
 TEST_F(CameraTest, RefusedValues) {
   const QdFloat crossed[] = {5, 1}, near[] = {1e-6f, 1}, thin[] = {0, 10}, zero = 0,
-                fine[] = {1, 2};
+                fine[] = {1, 2}, half_turn = 180;
   const QdVector tiny = {0, 1e-7f, 0}, origin = {0, 0, 0}, slanted = {1, 0.05f, 0};
   const QdInt single[] = {1, 1}, half[] = {640, 0}, huge[] = {640, 65537};
   const struct {
@@ -175,6 +174,15 @@ TEST_F(CameraTest, RefusedValues) {
   EXPECT_FALSE(settings("c").invert);
   EXPECT_EQ(settings("c").twist, twist);
 
+  // What the camera has of jitter changes at once, the rest when the command is complete.
+  const auto old_twist = settings("c").twist;
+  settings("c").drt.emplace();
+  Qv_Camera("c", qk_subpixeloffset, fine, CMDSEP, qk_twist, &half_turn, CMDSEP, qk_window, thin,
+            CMDEND);
+  EXPECT_EQ(reports(), "ERR_WINDOW_WIDTH");
+  EXPECT_EQ(settings("c").drt->subpixel_x, fine[0]);
+  EXPECT_EQ(settings("c").twist, old_twist);
+
   // A command that ends early makes no camera.
   Qv_Camera("new", qk_twist, CMDEND);
   EXPECT_EQ(reports(), "ERR_BAD_PARAMS_FLOATPTR");
@@ -194,8 +202,7 @@ TEST_F(CameraTest, ABadEyeFallsBack) {
   EXPECT_EQ(settings("c").twist, 5);
 }
 
-// --- cameras of the scene
-// --------------------------------------------------------------------------
+// --- cameras of the scene -----------------------------------------------------------------------
 
 TEST_F(CameraTest, CopiesAndDeletes) {
   Settings &original = settings("default");
@@ -238,8 +245,7 @@ TEST_F(CameraTest, FitsTheWindowToTheImage) {
   EXPECT_EQ(scale(tok::TYPE3, 4), std::pair(1.0f, 1.0f));
 }
 
-// --- what scripts set
-// ------------------------------------------------------------------------------
+// --- what scripts set ---------------------------------------------------------------------------
 
 TEST_F(CameraTest, WindowValues) {
   const struct {
@@ -286,8 +292,7 @@ TEST_F(CameraTest, JitterAndViewportValues) {
   EXPECT_FALSE(camera.viewport);
 }
 
-// --- scene files
-// -----------------------------------------------------------------------------------
+// --- scene files --------------------------------------------------------------------------------
 
 TEST_F(CameraTest, ReadingAndWritingAgainGivesTheSameBytes) {
   for (const char *name : {"cart", "pool"}) create_null_instance(name);
@@ -372,8 +377,7 @@ TEST_F(CameraTest, OldFilesHaveNoWindowOffset) {
   EXPECT_EQ(reports(), "ERR_BDF_BADCNT");
 }
 
-// --- listings
-// --------------------------------------------------------------------------------------
+// --- listings -----------------------------------------------------------------------------------
 
 TEST_F(CameraTest, Lists) {
   testing::internal::CaptureStdout();

@@ -136,6 +136,8 @@ TEST_F(CaptureTest, ConvertedPrimitivesKeepTheirShape) {
     }
   }
   EXPECT_EQ(reports(), "");
+  EXPECT_FALSE(convert_object_to_indexed_polygons(*object_, static_cast<int>(count) + 1));
+  EXPECT_EQ(reports(), "ERR_CONVERT_NUM");
 }
 
 TEST_F(CaptureTest, ColoursOfTheirOwnStay) {

@@ -207,8 +207,7 @@ TEST_F(EyeTest, ABadEyeLeavesTheView) {
   }
 }
 
-// --- moving the eye
-// --------------------------------------------------------------------------------
+// --- moving the eye -----------------------------------------------------------------------------
 
 TEST_F(EyeTest, ManipulatesTheCamera) {
   const QdVector forward = {0, 0, -17}, too_far = {0, 0, -17.5f}, moved = {1, 2, 3};

@@ -171,6 +171,7 @@ TEST_F(FilesTest, PathNames) {
 
   EXPECT_EQ(split_file_base_name("d.1/wood.old.tif"), "wood");
   EXPECT_EQ(join_path("a", "d/"), "d/a");
+  EXPECT_EQ(join_path("a", "/"), "/a");
   EXPECT_EQ(join_path("c:/a", "d"), "c:/a");
   EXPECT_TRUE(is_absolute_pathname("  \\a"));
   EXPECT_FALSE(is_absolute_pathname(""));

@@ -71,15 +71,11 @@ TEST_F(GifTest, AnImageMayHaveAColourTableOfItsOwn) {
   const Picture picture = make_picture(20, 20);
   write(picture);
   constexpr long kScreen = 13, kTable = 768, kDescriptor = 10;
-  const Bytes bytes = read_file(file());
-  const auto table = bytes.begin() + kScreen, descriptor = table + kTable,
-             pixels = descriptor + kDescriptor;
-  Bytes local(bytes.begin(), table);
+  Bytes local = read_file(file());
+  const auto table = local.begin() + kScreen;
+  std::rotate(table, table + kTable, table + kTable + kDescriptor);
   local[10] = 0;  // no global table
-  local.insert(local.end(), descriptor, pixels);
-  local.back() |= 0x87;
-  local.insert(local.end(), table, descriptor);
-  local.insert(local.end(), pixels, bytes.end());
+  local[kScreen + kDescriptor - 1] |= 0x87;
   write_file(file(), local);
   EXPECT_TRUE(read_back(qv::tok::GIF, file()) == picture.rgb());
 

@@ -183,7 +183,7 @@ TEST_F(PipelineTest, ListsPolygonsForDebugging) {
   const std::string text(std::istreambuf_iterator<char>(file), {});
   for (const char *part : {"primitive-space coordinates:\n\t(Vertices)\n\tV:(-1,-1,0,1)\n",
                            "NDC coordinates:\n\t0 : (0.4,0.4)\n", "clipped to 4 vertices",
-                           "*** The polygon was culled"}) {
+                           "*** The polgyon was culled"}) {
     EXPECT_NE(text.find(part), std::string::npos) << part;
   }
 }

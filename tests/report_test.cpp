@@ -7,7 +7,7 @@
 #include "core/message_format.h"
 #include "core/message_table.h"
 #include "core/scene_state.h"
-#include "support.h"
+#include "recording_method.h"
 
 using namespace qv;
 
@@ -161,6 +161,20 @@ TEST_F(ReportTest, ScriptsHavePlacesAndAMaximumOfErrors) {
   script.error_count = 99;
   Qv_Report_Error(3, "ERR_LIB_INITD", "x");  // outside a script the count starts anew
   EXPECT_EQ(script.error_count, 0);
+}
+
+// What a fatal report speaks of may go with the pass that it ends.
+TEST_F(PassTest, FatalReportsAreWordedBeforeTheTearDown) {
+  static std::string name;
+  name = "box";
+  Qv_Set_User_Interrupt_Handler([](QvUserInterruptInfo *info, QdInt *) {
+    if (info->reason == 2) name[0] = '?';
+  });
+  ASSERT_TRUE(open_pipeline());
+  take_reports();
+  EXPECT_THROW(report(Severity::fatal, "ERR_FIND_OBJ", "test()", name), FatalReport);
+  EXPECT_EQ(name, "?ox");
+  EXPECT_NE(take_reports().back().message.find("'box'"), std::string::npos);
 }
 
 }  // namespace

@@ -51,6 +51,9 @@ float difference(const QvRgba &a, const QvRgba &b) {
   return std::max({std::abs(a.r - b.r), std::abs(a.g - b.g), std::abs(a.b - b.b)});
 }
 
+// The same parts of a pixel may be added up in another order.
+constexpr float kRounding = 1e-5f;
+
 float difference(const Picture &a, const Picture &b) {
   EXPECT_EQ(a.size(), b.size());
   float most = 0;
@@ -259,7 +262,7 @@ TEST_F(ScanlineTest, RandomTrianglesMatchTheirDefinition) {
           }
         }
         const QvRgba &pixel = g_picture[9 - y][x];
-        EXPECT_LT(difference(pixel, mean), 0.03f) << count << ": " << x << ' ' << y;
+        EXPECT_LT(difference(pixel, mean), 0.01f) << count << ": " << x << ' ' << y;
       }
     }
     for (QvInstance &instance : qv_current_scene->instances)
@@ -389,7 +392,7 @@ TEST_F(ScanlineSceneTest, DeferredPrimitivesChangeNothing) {
   const Picture deferred = render();
   EXPECT_GT(difference(deferred[20][45], deferred[50][5]), 0.1f);
   opt.deferred = false;
-  EXPECT_EQ(difference(render(), deferred), 0);
+  EXPECT_LT(difference(render(), deferred), kRounding);
 }
 
 TEST_F(ScanlineSceneTest, FieldsHoldEveryOtherRow) {
@@ -405,9 +408,8 @@ TEST_F(ScanlineSceneTest, FieldsHoldEveryOtherRow) {
         const size_t first = field == tok::UPPER;
         ASSERT_EQ(half.size(), (whole.size() + 1 - first) / 2);
         for (size_t i = 0; i < half.size(); ++i) {
-          EXPECT_EQ(
-              difference({half[half.size() - 1 - i]}, {whole[whole.size() - 1 - first - 2 * i]}),
-              0);
+          const auto &row = whole[whole.size() - 1 - first - 2 * i];
+          EXPECT_LT(difference({half[half.size() - 1 - i]}, {row}), kRounding);
         }
       }
     }
@@ -446,7 +448,7 @@ TEST_F(ScanlineSceneTest, AnAbortAtAnyRowLeavesTheNextRenderRight) {
     EXPECT_TRUE(g_closed);
     EXPECT_FALSE(is_pipeline_open());
     Qv_Set_User_Interrupt_Handler(nullptr);
-    EXPECT_EQ(difference(render(), whole), 0);
+    EXPECT_LT(difference(render(), whole), kRounding);
   }
 }
 
@@ -496,17 +498,27 @@ TEST_F(ScanlineSceneTest, RowsMayBeDrawnByThreadsOfTheHost) {
   Threads threads;
   g_threads = &threads;
   opt.multiprocessor.callback = reinterpret_cast<void *>(&Threads::request);
-  EXPECT_EQ(difference(render(), alone), 0);
+  EXPECT_LT(difference(render(), alone), kRounding);
   EXPECT_GT(opt.multiprocessor.param1, 100);
   threads.codes.resize(4);
   EXPECT_EQ(threads.codes, (std::vector<int>{QV_MP_WORKERS, QV_MP_OPEN, QV_MP_START, QV_MP_RUN}));
 
   threads.runs = false;
-  EXPECT_EQ(difference(render(), alone), 0);
+  EXPECT_LT(difference(render(), alone), kRounding);
   threads.codes.clear();
   opt.max_processors = 1;
-  EXPECT_EQ(difference(render(), alone), 0);
+  EXPECT_LT(difference(render(), alone), kRounding);
   EXPECT_TRUE(threads.codes.empty());
+}
+
+TEST_F(ScanlineTest, PolygonsCanBeTold) {
+  rectangle(2, 0, 8, 10, 0, kRed);
+  rectangle(8, 0, 12, 10, 0, kGreen);
+  opt.show_polygons = true;
+  render();
+  EXPECT_EQ(at(7, 5), "0.00 0.00 0.00");
+  EXPECT_EQ(at(8, 5), "0.00 0.00 0.00");
+  EXPECT_EQ(at(9, 5), "0.00 1.00 0.00");
 }
 
 TEST_F(ScanlineTest, WideImagesWithManySamples) {
@@ -530,7 +542,7 @@ TEST_F(ScanlineSceneTest, MemoryDoesNotGrowWithTheImage) {
     get_render_statistics(statistics);
     return statistics.peak_memory;
   };
-  EXPECT_LT(peak(1000) - peak(100), 600000);  // a thousand rows would take 48 million
+  EXPECT_LT(peak(500) - peak(100), 300000);  // the pixels alone would take 24 million
 }
 
 TEST_F(ScanlineTest, HiddenLines) {

@@ -83,12 +83,15 @@ QUIVEX_API void Qv_Primitive(QdToken kind, ...);
  *
  *   qk_boundingbox, &minimum, &maximum
  *   qk_sendpolydata, qk_cbptr, callback, qk_param1, &number, qk_param2, &number
- *   qk_indexedpolygons, and of a mesh qk_numpolygons, &count, qk_flags, &bytes, qk_verticesperpoly,
- *     &shorts, qk_selectedpolygonslist, &bytes, qk_surfacelink, &names, qk_vertex, &count, &vectors,
- *     &indices, and for the other channels qk_normal, &count, &vectors, &indices, &shared ...
+ *   qk_indexedpolygons, and of a mesh
+ *     qk_numpolygons, &count, qk_flags, &bytes, qk_verticesperpoly, &shorts,
+ *     qk_selectedpolygonslist, &bytes, qk_surfacelink, &names,
+ *     qk_vertex, &count, &vectors, &indices,
+ *     qk_normal or another channel, &count, &vectors, &indices, &shared
  *
- * The arrays are the mesh's own. Only the surface names are copies: free each of them and their array
- * with Qv_Free_Memory. The polygons reach the callback with its two numbers as user1 and user2. */
+ * The arrays are the mesh's own. Only the surface names are copies: free each of them and their
+ * array with Qv_Free_Memory. The polygons reach the callback with its two numbers as user1 and
+ * user2. */
 QUIVEX_API void Qv_Inquire_Primitive(QdToken object, const char *name, QdInt number, QdToken *kind,
                                      ...);
 
@@ -98,7 +101,8 @@ QUIVEX_API void Qv_Inquire_Primitive(QdToken object, const char *name, QdInt num
  *
  * The library calls the callback with one request after the other. Between QV_UDP_INIT and
  * QV_UDP_SHUTDOWN it asks for a polygon, then for its vertices, then for the next polygon. */
-enum { /* QvUdpRequest.code */
+/* QvUdpRequest.code */
+enum {
   QV_UDP_INIT = 0,
   QV_UDP_SHUTDOWN = 1,
   QV_UDP_DELETE = 2,     /* the primitive goes; no other request comes after this one */
@@ -108,15 +112,17 @@ enum { /* QvUdpRequest.code */
   QV_UDP_POLYGON = 6,
   QV_UDP_VERTEX = 7
 };
-enum { /* QvUdpRequest.status */
+/* QvUdpRequest.status */
+enum {
   QV_UDP_OK = 0,
   QV_UDP_FAILED = 1,
-  QV_UDP_NO_MORE = 2,       /* polygons, or vertices of this one */
-  QV_UDP_LAST_POLYGON = 3,  /* it follows, and no other */
-  QV_UDP_LAST_VERTEX = 4,   /* here it is */
+  QV_UDP_NO_MORE = 2,        /* polygons, or vertices of this one */
+  QV_UDP_LAST_POLYGON = 3,   /* it follows, and no other */
+  QV_UDP_LAST_VERTEX = 4,    /* here it is */
   QV_UDP_LAST_OF_CONTOUR = 5 /* here it is, and a hole of the same polygon follows */
 };
-enum { /* QvUdpRequest.wanted */
+/* QvUdpRequest.wanted */
+enum {
   QV_UDP_WANTS_NORMAL = 0x01,
   QV_UDP_WANTS_TEXTURE = 0x02,
   QV_UDP_WANTS_COLOUR = 0x04,
@@ -126,7 +132,8 @@ enum { /* QvUdpRequest.wanted */
   QV_UDP_WANTS_PLANE_NORMAL = 0x40,
   QV_UDP_WANTS_SURFACE = 0x80
 };
-enum { /* QvUdpRequest.present; directions are taken as they are, or normalised first */
+/* QvUdpRequest.present; directions are taken as they are, or normalised first */
+enum {
   QV_UDP_HAS_NORMAL_TO_NORMALISE = 0x0001,
   QV_UDP_HAS_NORMAL = 0x0002,
   QV_UDP_HAS_TEXTURE = 0x0004,
@@ -141,11 +148,8 @@ enum { /* QvUdpRequest.present; directions are taken as they are, or normalised 
   QV_UDP_HAS_SURFACE = 0x0800,
   QV_UDP_HAS_BOX = 0x1000
 };
-enum { /* QvUdpRequest.processing */
-  QV_UDP_WELD_VERTICES = 0x01,
-  QV_UDP_SMOOTH_NORMALS = 0x02,
-  QV_UDP_WELD_NORMALS = 0x04
-};
+/* QvUdpRequest.processing */
+enum { QV_UDP_WELD_VERTICES = 0x01, QV_UDP_SMOOTH_NORMALS = 0x02, QV_UDP_WELD_NORMALS = 0x04 };
 
 typedef struct QvUdpRequest {
   uint16_t code, wanted;
@@ -171,8 +175,8 @@ typedef struct QvUdpRequest {
   float vertex_tolerance, normal_tolerance;
 
   /* What QV_UDP_PROCESSED brings, null for what was not computed. Indices count from 1, one per
-   * corner, with -999 before each hole. A host keeps an array by clearing its pointer here, and frees
-   * it with Qv_Free_Memory. */
+   * corner, with -999 before each hole. A host keeps an array by clearing its pointer here, and
+   * frees it with Qv_Free_Memory. */
   uint16_t *polygon_sizes;
   QdVector *vertices;
   QdInt *vertex_indices;

@@ -464,7 +464,6 @@ bool Args::inquire_enabled(bool flag) {
 
 void Qv_Verify_Handle_Name(const char *name, QdShort is_file_name, QdInt *valid) {
   const char *caller = "Qv_Verify_Handle_Name()";
-  qv::check_lib_initialized(caller);
-  qv::clear_last_error();
+  qv::api_definition_entry_check(caller);
   *valid = qv::check_handle_name(caller, name, is_file_name != 0);
 }

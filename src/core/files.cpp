@@ -217,7 +217,9 @@ bool is_absolute_pathname(std::string_view path) {
 
 std::string join_path(std::string_view name, std::string_view directory) {
   if (directory.empty() || is_absolute_pathname(name)) return native_path(name);
-  return native_path(std::string(directory) + '/' + std::string(name));
+  std::string path(directory);
+  if (kSeparators.find(path.back()) == std::string_view::npos) path += '/';
+  return native_path(path.append(name));
 }
 
 std::string native_path(std::string_view path) {

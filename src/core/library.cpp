@@ -151,7 +151,6 @@ void press_any_key() {
 using namespace qv;
 
 void Qv_Initialize(const char *home, const char *working_dir) {
-  qv_render_state.current_driver = nullptr;
   QV_Init_Keywords();
   ensure_scene();
   current_scene_state()->last_error = {nullptr, 1};

@@ -52,15 +52,11 @@ void call_handler(Severity severity, const char *label, std::string &&message) {
   g_handler(&report);
 }
 
-/// The text of a label. What is wrong with the message files is told first.
-std::string look_up(const char *label) {
+MessageText look_up(const char *label) {
   g_label_looked_up = label;
   MessageText found = QV_Retrieve_Err_Msg(label);
   g_label_looked_up = nullptr;
-  for (std::string &problem : found.problems) {
-    call_handler(Severity::error, "", std::move(problem));
-  }
-  return std::move(found.text);
+  return found;
 }
 
 std::string script_position(const ScriptPosition &script) {
@@ -115,12 +111,26 @@ void make_report(Severity severity, const char *label, Format format) {
   char recorded[sizeof g_last_label];
   std::snprintf(recorded, sizeof recorded, "%s", label);
   set_last_error(recorded, severity);
+
+  const bool is_told = severity != Severity::debug || scene_state().debug_messages;
+  std::string message;
+  std::vector<std::string> problems;  // of the message files
+  if (is_told) {
+    // Before the tear-down, which may free what the arguments point at.
+    MessageText found = look_up(label);
+    message = format(found.text);
+    problems = std::move(found.problems);
+  }
   if (severity == Severity::fatal) {
     if (scene_state().script.parsing) recover_from_error();
     abort_renderer();
   }
-  if (severity != Severity::debug || scene_state().debug_messages) {
-    std::string message = script_position(scene_state().script) + format(look_up(label)) + '\n';
+  if (is_told) {
+    for (std::string &problem : std::exchange(problems, {})) {
+      call_handler(Severity::error, "", std::move(problem));
+    }
+    message.insert(0, script_position(scene_state().script));
+    message += '\n';
     call_handler(severity, label, std::move(message));
     std::fflush(stdout);
     if (severity == Severity::fatal) abort_program();

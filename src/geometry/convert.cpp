@@ -1,5 +1,6 @@
 #include "geometry/convert.h"
 
+#include "core/report.h"
 #include "geometry/capture.h"
 #include "geometry/mesh_operations.h"
 #include "scene/hierarchy.h"
@@ -35,6 +36,11 @@ std::optional<QvIndexedPolygonsData> convert_to_mesh(QvPrimitiveEntry &primitive
 }
 
 bool convert_object_to_indexed_polygons(QvObject &object, int which) {
+  if (which < 0 || static_cast<size_t>(which) > object.primitives.size()) {
+    report(Severity::error, "ERR_CONVERT_NUM", "convert_object_to_indexed_polygons()", object.name,
+           which);
+    return false;
+  }
   int number = 0;
   for (std::unique_ptr<QvPrimitiveEntry> &primitive : object.primitives) {
     ++number;

@@ -28,12 +28,19 @@ struct Kind {
 };
 
 constexpr Kind kKinds[] = {
-    {kw_sphere, define_sphere},       {kw_cone, define_cone},       {kw_cylinder, define_cylinder},
-    {kw_disc, define_disc},           {kw_box, define_box},         {kw_prism, define_prism},
-    {kw_rectangle, define_rectangle}, {kw_polygon, define_polygon},
-    {kw_patch, define_patch},         {kw_nurbpatch, define_nurb_patch},
+    {kw_sphere, define_sphere},
+    {kw_cone, define_cone},
+    {kw_cylinder, define_cylinder},
+    {kw_disc, define_disc},
+    {kw_box, define_box},
+    {kw_prism, define_prism},
+    {kw_rectangle, define_rectangle},
+    {kw_polygon, define_polygon},
+    {kw_patch, define_patch},
+    {kw_nurbpatch, define_nurb_patch},
     {kw_indexedpolygons, define_indexedpolygons},
-    {kw_superquadric, define_superquadric}, {kw_userdefined, define_userdefined},
+    {kw_superquadric, define_superquadric},
+    {kw_userdefined, define_userdefined},
 };
 
 }  // namespace

@@ -90,7 +90,8 @@ bool open_driver(OutputDriver &driver, const QdColor &background, float alpha) {
   QV_Check_Output_Driver_Variables(driver, record.x_resolution, record.y_resolution,
                                    record.pixel_aspect, record.colour_count, record.origin_mode);
   driver.quantised = is_quantised(record);
-  if (qv_render_state.wireframe && !record.drawpolygon && !record.setpixel) refuse("OUTERR_OD_NOWIRE");
+  if (qv_render_state.wireframe && !record.drawpolygon && !record.setpixel)
+    refuse("OUTERR_OD_NOWIRE");
   return true;
 }
 

@@ -437,8 +437,11 @@ bool configure_output_driver(const char *name, Args &args) {
 
 void inquire_output_driver(const char *name, Args &args) {
   if (!check_handle_name(args.caller(), name)) return;
-  const OutputDriver *driver = find_outputdriver(name);
-  if (!driver) return;
+  const OutputDriver *driver = qv_current_scene->output_drivers.find(name);
+  if (!driver) {
+    report(Severity::error, "ERR_FIND_OUTPUT_DRIVER", args.caller(), name);
+    return;
+  }
   const QvOutputDriver &record = driver->record;
   if (!args.answer(record.type) || !args.answer(record.description)) return;
   while (QdToken keyword = args.next_group()) {

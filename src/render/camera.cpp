@@ -27,8 +27,7 @@ bool is_window_size(float size) {
 
 }  // namespace
 
-// --- cameras of the scene
-// --------------------------------------------------------------------------
+// --- cameras of the scene -----------------------------------------------------------------------
 
 Camera_Type *alloc_camera(std::string_view name, const Settings &settings) {
   NamedList<Camera_Type> &cameras = qv_current_scene->cameras;
@@ -101,8 +100,7 @@ void check_camera_resolution_change() {
   if (state.x_resolution != old_x || state.y_resolution != old_y) close_output_device();
 }
 
-// --- the window
-// ------------------------------------------------------------------------------------
+// --- the window ---------------------------------------------------------------------------------
 
 FormScale compute_camera_form_scale(const Settings &camera, float image_aspect) {
   const bool shows_all = camera.form_mapping_type == tok::TYPE4;
@@ -164,8 +162,7 @@ bool change_window_values(Settings &camera, Code kind, std::span<const float> va
   return true;
 }
 
-// --- jitter
-// ----------------------------------------------------------------------------------------
+// --- jitter -------------------------------------------------------------------------------------
 
 QvDrtParams &QV_Alloc_DRT_Struct(Settings &camera) {
   return camera.drt ? *camera.drt : camera.drt.emplace();
@@ -193,8 +190,7 @@ void change_drt_values(Settings &camera, std::span<const float> values) {
   }
 }
 
-// --- the mirror
-// ------------------------------------------------------------------------------------
+// --- the mirror ---------------------------------------------------------------------------------
 
 HierarchyNode *find_mirror_carrier(Code kind, std::string_view name) {
   if (kind == tok::OBJECT) return find_object(name);

@@ -19,8 +19,7 @@ Camera_Type *alloc_camera(std::string_view name, const Camera_Type::Settings &se
 /// that make no view are reported, and give way to the camera's old ones or to the default ones.
 void store_camera(std::string_view name, Camera_Type::Settings settings, bool activate);
 
-// --- settings with checks: a refused change is reported and leaves the settings as they were
-// -------
+// --- settings with checks: a refused change is reported and changes nothing ---------------------
 
 bool set_camera_viewport(Camera_Type::Settings &camera, const QvCameraViewport &viewport);
 
@@ -48,8 +47,7 @@ bool are_nearly_parallel(const QdVector &a, const QdVector &b);
 /// The unit directions that span a mirror plane; false when one of its points lies on the origin.
 bool mirror_directions(const QvCameraInvert &invert, QdVector &x, QdVector &y);
 
-// --- moving the eye
-// --------------------------------------------------------------------------------
+// --- moving the eye -----------------------------------------------------------------------------
 
 /// Moves LOOK_FROM, LOOK_AT or BOTH. The offset counts to the right, up and away from the point
 /// looked at. An eye that would come too close to that point stays.
@@ -71,8 +69,7 @@ void eyerot(Camera_Type &camera, float angle, Follow follow, Code direction, con
 void eye_to_world(Follow follow, const QdVector &look_from, const QdVector &look_at,
                   const QdVector &look_up);
 
-// --- listings
-// --------------------------------------------------------------------------------------
+// --- listings -----------------------------------------------------------------------------------
 
 void print_camera(const Camera_Type &camera);
 void print_active_camera_eye(const Camera_Type::Settings &camera);

@@ -70,7 +70,8 @@ bool set_resolution_override(Args &args, Settings &camera) {
   if (!args.parse_long_array(2, false, size)) return false;
   const auto [smaller, larger] = std::minmax(size[0], size[1]);
   if (larger < 1) {
-    camera.resolution_override_x = camera.resolution_override_y = 0;
+    camera.resolution_override_x = static_cast<int16_t>(std::max(size[0], INT16_MIN));
+    camera.resolution_override_y = static_cast<int16_t>(std::max(size[1], INT16_MIN));
   } else if (smaller > 1 && larger <= INT16_MAX) {
     camera.resolution_override_x = static_cast<int16_t>(size[0]);
     camera.resolution_override_y = static_cast<int16_t>(size[1]);
@@ -189,6 +190,13 @@ std::optional<bool> set_camera(Keyword keyword, Args &args, Settings &camera, bo
   }
 }
 
+/// A command that ends early leaves the camera as it was, but for the jitter and the mirror that it
+/// had already: hosts see these change group by group.
+void keep_block_changes(Settings &camera, const Settings &changed) {
+  if (camera.drt) camera.drt = changed.drt;
+  if (camera.invert) camera.invert = changed.invert;
+}
+
 }  // namespace
 }  // namespace qv
 
@@ -198,10 +206,14 @@ void Qv_Camera(const char *name, ...) {
   QV_ARGS(args, "Qv_Camera()", name);
   api_entry_check(args.caller());
   if (!check_handle_name(args.caller(), name)) return;
-  const Camera_Type *existing = qv_current_scene->cameras.find(name);
+  Camera_Type *existing = qv_current_scene->cameras.find(name);
   Camera_Type::Settings settings = existing ? existing->settings : Camera_Type::Settings();
   bool activate = false;
   const bool complete = for_each_group(
       args, [&](Keyword keyword) { return set_camera(keyword, args, settings, activate); });
-  if (complete) store_camera(name, std::move(settings), activate);
+  if (complete) {
+    store_camera(name, std::move(settings), activate);
+  } else if (existing) {
+    keep_block_changes(existing->settings, settings);
+  }
 }

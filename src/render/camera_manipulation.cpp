@@ -34,8 +34,7 @@ QdVector row(const QdMatrix &m, int i) {
   return {m.m[i][0], m.m[i][1], m.m[i][2]};
 }
 
-// --- the command
-// -----------------------------------------------------------------------------------
+// --- the command --------------------------------------------------------------------------------
 
 bool dolly(Args &args, Settings &camera) {
   constexpr TokenCode kParts[] = {

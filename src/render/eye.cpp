@@ -216,13 +216,15 @@ void eye_to_world(Follow follow, const QdVector &look_from, const QdVector &look
                   const QdVector &look_up) {
   Camera_Type::Settings &camera = qv_current_scene->active_camera->settings;
   QdMatrix matrix = kIdentity, inverse;
+  QdVector up = look_up;
   if (camera.attached_instance) {
     matrix = carrier_matrix(*camera.attached_instance, follow, "eye_to_world()");
+    up = with_unit_length(transform_vector(look_up, matrix));
   }
   if (!matrix_invert(matrix, inverse)) return;
   camera.look_from = transform_position(look_from, inverse);
   camera.look_at = transform_position(look_at, inverse);
-  camera.look_up = with_unit_length(transform_vector(look_up, matrix));
+  camera.look_up = up;
   for (QdVector *v : {&camera.look_from, &camera.look_at, &camera.look_up}) vector_snap_zero(*v);
 }
 

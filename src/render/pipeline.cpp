@@ -232,7 +232,7 @@ void complete_vertices(QvPipePoly &poly, const QvPipeFacet &plane) {
 bool drop(bool uncount) {
   if (uncount) --g_pass.polygons;
   if (g_pipe_dump) {
-    std::fputs("*** The polygon was culled or clipped out of the scene. ***\n\n", g_pipe_dump);
+    std::fputs("*** The polgyon was culled or clipped out of the scene. ***\n\n", g_pipe_dump);
   }
   return false;
 }

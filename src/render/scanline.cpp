@@ -21,6 +21,7 @@ void ScanlineMethod::polygon(const ScreenPolygon &polygon) {
 }
 
 void ScanlineMethod::finish() {
+  if (!qv_current_scene->quiet) report(Severity::info, "INFO_ZSCAN_SORT", "Hidden()");
   std::ranges::stable_sort(deferred_, std::greater{}, &Deferred::row);
   if (!qv_current_scene->quiet) {
     report(Severity::info, "INFO_BEGIN_ZSCAN", "Hidden()", spans_.polygon_count, spans_.edge_count,
@@ -51,10 +52,10 @@ static int highest_row(const QvBoundingBox &box, int rows) {
                            corner & 4 ? box.maximum.z : box.minimum.z, 1};
     const QvPoint eye = transform_point(point, g_view.primitive_to_eye);
     // What reaches past the eye may show anywhere.
-    if (g_view.perspective && !(eye.z > g_view.hither)) return rows - 1;
+    if (g_view.perspective && !(eye.z > g_view.hither)) return rows;
     top = std::max(top, ToNdcSpace(eye).y);
   }
-  return static_cast<int>(std::min(top, 1.0f) * static_cast<float>(rows - 1)) + 1;
+  return static_cast<int>(std::min(top, 1.0f) * static_cast<float>(rows)) + 1;
 }
 
 bool ScanlineMethod::defer(QvPrimitiveEntry &primitive, const QvBoundingBox &box) {

@@ -31,6 +31,11 @@ class SpanShader {
   const QvRgba *colours(uint32_t piece, int column) const {
     return &colours_[pieces_[piece].first + column - pieces_[piece].column];
   }
+  /// True for the first and the last column of the piece's span.
+  bool is_border(uint32_t piece, int column) const {
+    const ScanSpan &span = *pieces_[piece].span;
+    return column == static_cast<int>(span.left) || column == round_up(span.right) - 1;
+  }
   void clear();
 
  private:

@@ -124,14 +124,15 @@ void ScanSpans::add_plane(const ScreenPolygon &polygon, uint32_t order, int high
 uint32_t ScanSpans::material_of(const ScreenPolygon &polygon) {
   const QvPipePoly &poly = polygon.poly;
   const Surface_Type &surface = polygon.surface;
-  ScanMaterial material = {&surface, polygon.instance, polygon.texture_kinds,
-                           (poly.attribute_flags & kHasNormal) != 0, false};
+  const bool lit = poly.attribute_flags & kHasNormal;
+  bool see_through = lit && surface.shadow_catcher;
   if (poly.attribute_flags & kTransparent) {
-    material.see_through = (material.lit && (surface.edge_enabled || surface.shadow_catcher ||
-                                             polygon.texture_kinds)) ||
-                           std::any_of(poly.colours, poly.colours + poly.num_vertices,
-                                       [](const QvRgba &colour) { return colour.a < kOpaque; });
+    see_through |= lit && (surface.edge_enabled || polygon.texture_kinds);
+    see_through |= std::any_of(poly.colours, poly.colours + poly.num_vertices,
+                               [](const QvRgba &colour) { return colour.a < kOpaque; });
   }
+  const ScanMaterial material = {&surface, polygon.instance, polygon.texture_kinds, lit,
+                                 see_through};
   if (!materials_.empty() && materials_.back() == material) {
     return static_cast<uint32_t>(materials_.size() - 1);
   }

@@ -18,10 +18,11 @@ void RowSweep::draw(int row, std::span<const ScanSpan> spans, QvRgba *pixels) {
   shader_.begin_row(row);
   open_.clear();
   pile_size_ = 0;
-  float x = 0, end = 0;  // of the pile
-  for (auto next = spans.begin();;) {
-    const float begin = next == spans.end() ? FLT_MAX : next->left;
-    if (begin < end) {
+  float x = 0, end = 0;  // the pile shows between them
+  auto next = spans.begin();
+  while (pile_size_ > 0 || next != spans.end()) {
+    if (pile_size_ == 0 || (next != spans.end() && next->left < end)) {
+      const float begin = std::max(x, next->left);
       const OpenSpan &span = open_.emplace_back(open(*next++));
       if (is_hidden(span, begin)) {
         end = span.overtakes(open_[pile_size_ - 1], begin, end);
@@ -33,11 +34,6 @@ void RowSweep::draw(int row, std::span<const ScanSpan> spans, QvRgba *pixels) {
       draw_pile(x, end, pixels);
       x = end;
     }
-    end = find_pile(x);
-    if (pile_size_ > 0) continue;
-    if (next == spans.end()) break;
-    x = next->left;
-    open_.push_back(open(*next++));
     end = find_pile(x);
   }
   add_up(pixels);
@@ -54,24 +50,25 @@ RowSweep::OpenSpan RowSweep::open(const ScanSpan &span) const {
           .hides = !spans_.material(polygon.material).see_through};
 }
 
-// --- the pile
-// --------------------------------------------------------------------------------------
+// --- the pile ------------------------------------------------------------------------------------
 
 bool RowSweep::is_hidden(const OpenSpan &span, float x) const {
+  if (pile_size_ == 0) return false;
   const OpenSpan &last = open_[pile_size_ - 1];
   return last.hides && !span.is_before(last, x);
 }
 
 float RowSweep::OpenSpan::overtakes(const OpenSpan &other, float x, float end) const {
+  constexpr float kShortest = 1.0f / 64;  // rounding must not keep the sweep at one place
   const float approach = other.slope - slope;
   if (approach <= 0) return end;
   const float gap = depth_at(x) - other.depth_at(x) - order.lead(other.order);
-  return gap < approach * (end - x) ? x + std::max(gap, 0.0f) / approach : end;
+  if (gap >= approach * (end - x)) return end;
+  return std::min(x + std::max(gap / approach, kShortest), end);
 }
 
 /// Puts the pile that shows at x in order. Answers where it ends.
 float RowSweep::find_pile(float x) {
-  constexpr float kShortest = 1.0f / 256;  // rounding must not keep the sweep at one place
   std::erase_if(open_, [&](const OpenSpan &span) { return span.right <= x; });
   float end = FLT_MAX;
   for (pile_size_ = 0; pile_size_ < open_.size();) {
@@ -87,13 +84,13 @@ float RowSweep::find_pile(float x) {
   for (size_t i = pile_size_; i < open_.size(); ++i) {
     end = open_[i].overtakes(open_[pile_size_ - 1], x, end);
   }
-  return std::max(end, x + kShortest);
+  return end;
 }
 
-// --- its samples
-// -----------------------------------------------------------------------------------
+// --- its samples ---------------------------------------------------------------------------------
 
 void RowSweep::draw_pile(float from, float to, QvRgba *pixels) {
+  if (pile_size_ == 0) return;
   constexpr int kBatch = 4096;
   constexpr float kLongest = 1024;
   while (from < to) {
@@ -139,6 +136,7 @@ void RowSweep::add_up(QvRgba *pixels) {
       } else {
         weight = (std::min(share.to, column + 1) - std::max(share.from, column)) * sample_weight_;
       }
+      if (shows_polygons_ && shader_.is_border(share.piece, x)) weight = 0;
       const QvRgba &colour = colours[x - first];
       QvRgba &pixel = pixels[x / per_pixel_x_];
       pixel.r += weight * colour.r;

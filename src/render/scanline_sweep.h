@@ -57,7 +57,7 @@ class RowSweep {
   SpanShader shader_;
   const int per_pixel_x_;
   const float sample_weight_;
-  const bool shows_polygons_;
+  const bool shows_polygons_;  ///< leaves the borders of their spans out
 
   float height_ = 0;
   vec<OpenSpan> open_;  ///< the pile, from the nearest one, and what is behind it

@@ -71,9 +71,8 @@ std::optional<bool> set_object(Keyword keyword, Args &args, QvObject &object) {
   switch (keyword) {
     case kw_boundingbox: {
       QdVector minimum, maximum;
-      if (!args.parse_vector(minimum) || !args.parse_vector(maximum)) return false;
-      set_object_bb(object.name, minimum, maximum);  // a refused box leaves the other groups alone
-      return true;
+      return args.parse_vector(minimum) && args.parse_vector(maximum) &&
+             set_object_bb(object.name, minimum, maximum);
     }
     case kw_converttoip:
       return convert_to_meshes(args, object);

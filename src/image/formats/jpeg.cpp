@@ -1,6 +1,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <array>
 #include <csetjmp>
 #include <cstdio>
 #include <cstdlib>
@@ -204,7 +205,7 @@ bool JpegReader::open(File file, const std::string &) {
 }
 
 void JpegReader::limit_passes() {
-  // A blank picture needs a byte for some 2500 pixels.
+  // A blank picture needs a byte for some 2000 pixels.
   constexpr uint64_t kMaxPixelsPerByte = 8192;
   struct stat status = {};
   fstat(fileno(codec_.file.get()), &status);

@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdarg>
+#include <cstdio>
 #include <cstring>
 #include <ctime>
+#include <utility>
 
 #include <tiffio.h>
 
