@@ -101,6 +101,7 @@ QUIVEX_API void Qv_Inquire_Primitive(QdToken object, const char *name, QdInt num
  *
  * The library calls the callback with one request after the other. Between QV_UDP_INIT and
  * QV_UDP_SHUTDOWN it asks for a polygon, then for its vertices, then for the next polygon. */
+
 /* QvUdpRequest.code */
 enum {
   QV_UDP_INIT = 0,
