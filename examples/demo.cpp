@@ -103,9 +103,9 @@ int main(int argc, char **argv) {
   Qv_Camera("default", qk_lookfrom, at(QdVector{7, 9, 17}), CMDSEP, qk_lookat,
             at(QdVector{0, 1.8f, 0}), CMDSEP, qk_focallength, at(10.0f), CMDSEP, qk_window, window,
             CMDEND);
-  Qv_Option(qk_quiet, qk_enabled, qk_on, , CMDSEP, qk_resolution,
-            resolution, CMDSEP, qk_antialias, qk_enabled, qk_on, qk_oversample, oversample, CMDSEP,
-            qk_confirm, qk_overwrites, qk_enabled, qk_off, CMDEND);
+  Qv_Option(qk_quiet, qk_enabled, qk_on, CMDSEP, qk_resolution, resolution, CMDSEP, qk_antialias,
+            qk_enabled, qk_on, qk_oversample, oversample, CMDSEP, qk_confirm, qk_overwrites,
+            qk_enabled, qk_off, CMDEND);
   Qv_Output_Driver("picture", qk_file, qk_targa, CMDSEP, qk_filename, picture, CMDSEP, qk_enabled,
                    qk_on, CMDEND);
 
