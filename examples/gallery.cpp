@@ -1,0 +1,114 @@
+// Renders one example of every primitive kind into a TARGA file: gallery [data folder] [picture]
+#include <quivex/quivex.h>
+
+#include <cmath>
+#include <cstdio>
+#include <functional>
+#include <string>
+
+#include "teapot.h"
+
+// Commands take their values by address; a temporary lives until the call is over.
+template <class T>
+const T *at(const T &value) {
+  return &value;
+}
+
+/// Defines an object and shows it in the next place of the grid.
+static void show(const char *name, float scale, const std::function<void()> &add_primitive) {
+  static int place = 0;
+  Qv_Object_Define(name, CMDEND);
+  add_primitive();
+  Qv_Object_End(CMDEND);
+
+  const int column = place % 4, row = place / 4;
+  ++place;
+  Qv_Add_Instance(qk_instance, name, qk_object, name, CMDEND);
+  Qv_Transform(qk_instance, name, qk_postmultiply, qk_scale, at(QdVector{scale, scale, scale}),
+               CMDEND);
+  Qv_Transform(qk_instance, name, qk_postmultiply, qk_translate,
+               at(QdVector{3.2f * column - 4.8f, 0, 3.4f * row - 3.4f}), CMDEND);
+  const QdColor colour = {0.55f + 0.4f * std::sin(2.0f * place), 0.6f,
+                          0.55f + 0.4f * std::cos(2.0f * place)};
+  Qv_Surface(name, qk_color, qk_rgb, &colour, CMDSEP, qk_shadingcoeffs, qk_diffuse, at(0.8f),
+             CMDEND);
+  Qv_Surfacelink(qk_surface, name, qk_instance, name, CMDEND);
+  Qv_Attach(qk_instance, name, qk_instance, "world", CMDEND);
+}
+
+static void add_polygon() {
+  Qv_Polygon_Begin(CMDEND);
+  for (int i = 0; i < 7; ++i) {
+    const float angle = 0.8976f * i;
+    Qv_Polygon_Data(qk_vertex, at(QdVector{std::cos(angle), 1 + std::sin(angle), 0}), CMDEND);
+  }
+  Qv_Polygon_End(CMDEND);
+}
+
+/// A square frame: -999 stands between an outline and its hole.
+static void add_frame() {
+  const QdVector corners[] = {{-1, 0, 0},       {1, 0, 0},        {1, 2, 0},       {-1, 2, 0},
+                              {-0.5f, 0.5f, 0}, {-0.5f, 1.5f, 0}, {0.5f, 1.5f, 0}, {0.5f, 0.5f, 0}};
+  const QdInt indices[] = {1, 2, 3, 4, -999, 5, 6, 7, 8};
+  Qv_Primitive(qk_indexedpolygons, qk_numpolygons, at(1), CMDSEP, qk_verticesperpoly, at(9), CMDSEP,
+               qk_vertex, at(8), corners, indices, CMDEND);
+}
+
+/// A quarter of a tube: a rational quarter circle along u, straight along v.
+static void add_nurb_patch() {
+  const float w = std::sqrt(0.5f);
+  const QdVector points[] = {{1, 0, 0}, {1, 0, 1}, {0, 0, 1}, {1, 2, 0}, {1, 2, 1}, {0, 2, 1}};
+  const QdFloat weights[] = {1, w, 1, 1, w, 1};
+  const QdFloat u_knots[] = {0, 0, 0, 1, 1, 1}, v_knots[] = {0, 0, 1, 1};
+  Qv_Primitive(qk_nurbpatch, qk_numuctrlpnts, at(3), CMDSEP, qk_numvctrlpnts, at(2), CMDSEP,
+               qk_uorder, at(3), CMDSEP, qk_vorder, at(2), CMDSEP, qk_uknots, u_knots, CMDSEP,
+               qk_vknots, v_knots, CMDSEP, qk_vertices, points, CMDSEP, qk_weights, weights,
+               CMDEND);
+}
+
+int main(int argc, char **argv) {
+  const char *picture = argc > 2 ? argv[2] : "gallery.tga";
+  Qv_Initialize(argc > 1 ? argv[1] : nullptr, nullptr);
+  const QdInt many = 40;
+
+  show("teapot", 0.6f, add_teapot);
+  show("polygon", 1, add_polygon);
+  show("mesh", 1, add_frame);
+  show("nurb patch", 1, add_nurb_patch);
+  show("sphere", 1, [&] {
+    Qv_Primitive(qk_sphere, qk_centervertex, at(QdVector{0, 1, 0}), CMDSEP, qk_usubdiv, &many,
+                 CMDSEP, qk_vsubdiv, &many, CMDEND);
+  });
+  show("cone", 1,
+       [&] { Qv_Primitive(qk_cone, qk_length, at(2.0f), CMDSEP, qk_subdiv, &many, CMDEND); });
+  show("cylinder", 1, [&] {
+    Qv_Primitive(qk_cylinder, qk_length, at(2.0f), CMDSEP, qk_capped, qk_enabled, qk_on, CMDSEP,
+                 qk_subdiv, &many, CMDEND);
+  });
+  show("toroid", 0.7f, [&] {
+    Qv_Primitive(qk_superquadric, qk_model, qk_toroid, CMDSEP, qk_toroidradius, at(2.0f), CMDSEP,
+                 qk_usubdiv, &many, CMDSEP, qk_vsubdiv, &many, CMDEND);
+  });
+  show("box", 1.5f, [] { Qv_Primitive(qk_box, CMDEND); });
+  show("prism", 1.5f, [] { Qv_Primitive(qk_prism, CMDEND); });
+  show("disc", 1,
+       [&] { Qv_Primitive(qk_disc, qk_innerradius, at(0.4f), CMDSEP, qk_subdiv, &many, CMDEND); });
+  show("ellipsoid", 1, [&] {
+    Qv_Primitive(qk_superquadric, qk_e1, at(0.3f), CMDSEP, qk_e2, at(0.3f), CMDSEP, qk_usubdiv,
+                 &many, CMDSEP, qk_vsubdiv, &many, CMDEND);
+  });
+
+  Qv_Light("sun", qk_model, qk_direction, CMDSEP, qk_shinedir, at(QdVector{-3, 6, 5}), CMDEND);
+  const QdFloat window[] = {8, 6};
+  const QdInt resolution[] = {800, 600}, oversample[] = {3, 3};
+  Qv_Camera("default", qk_lookfrom, at(QdVector{2, 10, 15}), CMDSEP, qk_lookat,
+            at(QdVector{0, 0.4f, 0.6f}), CMDSEP, qk_focallength, at(10.0f), CMDSEP, qk_window,
+            window, CMDEND);
+  Qv_Option(qk_quiet, qk_enabled, qk_on, CMDSEP, qk_resolution, resolution, CMDSEP, qk_antialias,
+            qk_enabled, qk_on, qk_oversample, oversample, CMDSEP, qk_confirm, qk_overwrites,
+            qk_enabled, qk_off, CMDEND);
+  Qv_Output_Driver("picture", qk_file, qk_targa, CMDSEP, qk_filename, picture, CMDSEP, qk_enabled,
+                   qk_on, CMDEND);
+  Qv_Render(CMDEND);
+  std::printf("Rendered every kind of primitive into %s\n", picture);
+}
