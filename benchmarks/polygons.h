@@ -58,8 +58,7 @@ inline Quads make_large() {
     for (int corner = 0; corner < 4; ++corner) {
       const float angle = turn + corner * std::numbers::pi_v<float> / 2;
       const float u = size * std::cos(angle), v = size * std::sin(angle);
-      quads.push_back(
-          {{centre.x + u * normal.z, centre.y + v, centre.z - u * normal.x}, normal});
+      quads.push_back({{centre.x + u * normal.z, centre.y + v, centre.z - u * normal.x}, normal});
     }
   }
   return quads;

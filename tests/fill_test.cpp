@@ -72,11 +72,14 @@ TEST(Fill, SmallTrianglesStayVisible) {
     const char *rows;
   } kCases[] = {
       {"a whole one", {{0, 0, 0}, {4, 0, 0}, {0, 4, 0}}, "1.... 11... 111.. 1111. 11111 "},
-      {"within one sample", {{1.2f, 1.2f, 0}, {1.8f, 1.3f, 0}, {1.5f, 1.8f, 0}},
+      {"within one sample",
+       {{1.2f, 1.2f, 0}, {1.8f, 1.3f, 0}, {1.5f, 1.8f, 0}},
        "..... ..... ..... ..... ..... "},
-      {"between two rows", {{0.6f, 1.2f, 0}, {3.4f, 1.3f, 0}, {2, 1.8f, 0}},
+      {"between two rows",
+       {{0.6f, 1.2f, 0}, {3.4f, 1.3f, 0}, {2, 1.8f, 0}},
        "..... ..... .111. ..... ..... "},
-      {"between two columns", {{1.2f, 0.4f, 0}, {1.3f, 3.2f, 0}, {1.8f, 2, 0}},
+      {"between two columns",
+       {{1.2f, 0.4f, 0}, {1.3f, 3.2f, 0}, {1.8f, 2, 0}},
        "..... .1... .1... .1... ..... "},
   };
   for (const auto &test : kCases) {
@@ -96,7 +99,8 @@ std::vector<std::vector<ScreenVertex>> random_net(std::mt19937 &random, float ce
     if (i == 0 || i == count) return i == 0 ? 0.0f : static_cast<float>(size - 1);
     const float shift = static_cast<float>(random() % 200) / 256 - 0.4f;
     return std::round((static_cast<float>(i) + shift) * static_cast<float>(size - 1) /
-                      static_cast<float>(count) * 256) / 256;
+                      static_cast<float>(count) * 256) /
+           256;
   };
   for (int j = 0; j <= rows; ++j) {
     for (int i = 0; i <= columns; ++i) {
@@ -197,7 +201,8 @@ TEST(Fill, TestsDecideWhoOwnsASample) {
 TEST(Fill, HalvesOfAQuadrilateralHaveTheirOwnOwners) {
   Image image;
   std::vector<TriangleGradients> shown;
-  ASSERT_TRUE(image.fill({{0, 0, 9}, {6, 0, 9}, {6, 6, 9}, {0, 6, 9}}, 1, DepthTest::nearer, &shown));
+  ASSERT_TRUE(
+      image.fill({{0, 0, 9}, {6, 0, 9}, {6, 6, 9}, {0, 6, 9}}, 1, DepthTest::nearer, &shown));
   ASSERT_EQ(shown.size(), 2u);
   EXPECT_EQ(image.owner(1, 1), 1);
   EXPECT_EQ(image.owner(5, 5), 2);

@@ -34,7 +34,9 @@ TEST_F(GifTest, EveryProgramReadsTheSamePixels) {
       const Picture picture = make_picture(width, height);
       const Bytes expected = picture.rgb();
       write(picture);
-      EXPECT_TRUE(read_back(qv::tok::GIF, file()) == expected) << options << " " << width;
+      const bool interlaced = std::string(options).starts_with("interlaced=on");
+      EXPECT_EQ(read_back(qv::tok::GIF, file()) == expected, !interlaced) << options << width;
+      EXPECT_EQ(reports(), interlaced ? "ERR_GIF_NO_RD_INTERLACED ERR_TXTR_FILE_DECODE" : "");
       for (const std::string &command : commands) {
         if (!has_program(command.substr(0, command.find(' ')))) continue;
         EXPECT_TRUE(output_of(command, expected.size()) == expected)
@@ -49,9 +51,8 @@ TEST_F(GifTest, ReadsFilesOfOtherPrograms) {
   const std::string in = path("in.ppm"), out = path("out.gif");
   const std::string commands[] = {
       "pamtogif " + in + " > " + out,
-      "pamtogif -interlace " + in + " > " + out,
       "pamtogif -nolzw " + in + " > " + out,
-      "gm convert -interlace Line " + in + " " + out,
+      "gm convert -interlace None " + in + " " + out,
       "ffmpeg -y -i " + in + " -vf 'split[a][b];[a]palettegen=reserve_transparent=0[p];" +
           "[b][p]paletteuse=dither=none' " + out,
   };
@@ -139,11 +140,7 @@ TEST_F(GifTest, DamagedFilesAreReported) {
   EXPECT_TRUE(std::equal(pixels.begin(), pixels.begin() + 3000, expected.begin()));
   EXPECT_EQ(reports(), "ERR_GIF_BAD_EOF");
 
-  for (const char *options : {"interlaced=off", "interlaced=on"}) {
-    set_options(options);
-    write(picture);
-    read_damaged_copies(qv::tok::GIF, file());
-  }
+  read_damaged_copies(qv::tok::GIF, file());
 }
 
 }  // namespace

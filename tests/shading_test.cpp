@@ -32,8 +32,8 @@ class ShadingTest : public LibraryTest {
   /// A white light without decay; `place` is its position, or the direction towards it.
   static QvLight &add_light(Code model, const QdVector &place) {
     g_pass = {};
-    QvLight &light = qv_current_scene->lights.add(
-        "light" + std::to_string(qv_current_scene->lights.size()));
+    QvLight &light =
+        qv_current_scene->lights.add("light" + std::to_string(qv_current_scene->lights.size()));
     light.settings.model = model;
     light.settings.decay = 0;
     light.eye_position = light.eye_direction = place;
@@ -89,7 +89,8 @@ TEST_F(ShadingTest, ASpotEndsAtItsCutoff) {
     return shade(sample()).r;
   };
   const float c = std::cos(15 * kDegree);
-  const float edge = (c - std::cos(20 * kDegree)) / (std::cos(10 * kDegree) - std::cos(20 * kDegree));
+  const float edge =
+      (c - std::cos(20 * kDegree)) / (std::cos(10 * kDegree) - std::cos(20 * kDegree));
   EXPECT_NEAR(lit(0), 1, 1e-5);
   EXPECT_NEAR(lit(8), std::pow(std::cos(8 * kDegree), 3), 1e-5);
   EXPECT_NEAR(lit(15), c * c * c * edge, 1e-4);
@@ -200,8 +201,12 @@ TEST_F(ShadingTest, ChromeShowsItsFourColours) {
 
 TEST_F(ShadingTest, FogAndMistGrowWithDistance) {
   SceneOptions &opt = qv_current_scene->opt;
-  opt.fog = {.enabled = true, .colour = {1, 1, 1, 1}, .near_distance = 10, .far_distance = 20,
-             .near_blend = 0.1f, .far_blend = 0.9f};
+  opt.fog = {.enabled = true,
+             .colour = {1, 1, 1, 1},
+             .near_distance = 10,
+             .far_distance = 20,
+             .near_blend = 0.1f,
+             .far_blend = 0.9f};
   const QdVector point = {0, 0, 1};
   const auto fogged = [&](double distance) {
     QvRgba colour = {0, 0, 0, 1};

@@ -82,7 +82,8 @@ class ZBufferTest : public LibraryTest {
   }
 
   /// Draws a polygon one unit away from the eye, which faces it.
-  static void draw(PolygonBuffer &buffer, const std::vector<Corner> &corners, const QvRgba &colour) {
+  static void draw(PolygonBuffer &buffer, const std::vector<Corner> &corners,
+                   const QvRgba &colour) {
     const size_t n = corners.size();
     std::vector<QvPoint> ndc, vertices(n, {0, 0, 1, 1}), normals(n, {0, 0, -1, 1});
     std::vector<QvRgba> colours(n, colour);

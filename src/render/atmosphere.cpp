@@ -76,8 +76,7 @@ void solarize_colour(QvRgba &colour, const Surface_Type *surface) {
   const ColourMap *map = nullptr;
   if (surface && surface->solarize_override == tok::ON) {
     map = surface->colour_map.get();
-  } else if (opt.solarize == tok::ON &&
-             (!surface || surface->solarize_override == tok::DISABLED)) {
+  } else if (opt.solarize == tok::ON && (!surface || surface->solarize_override == tok::DISABLED)) {
     map = opt.solarize_map.get();
   }
   if (!map) return;

@@ -21,7 +21,8 @@ float signed_area(const ScreenVertex &a, const ScreenVertex &b, const ScreenVert
   return (b.x - a.x) * (c.y - a.y) - (b.y - a.y) * (c.x - a.x);
 }
 
-// --- covering --------------------------------------------------------------------------------------
+// --- covering
+// --------------------------------------------------------------------------------------
 
 /// One side of a polygon. Both polygons at an edge find the same columns.
 struct Edge {
@@ -132,7 +133,8 @@ QV_VECTORISED bool fill_convex(const SampleRows &rows, const ScreenVertex *verti
   return false;
 }
 
-// --- triangles -------------------------------------------------------------------------------------
+// --- triangles
+// -------------------------------------------------------------------------------------
 
 using Triangle = std::array<ScreenVertex, 3>;
 
@@ -189,8 +191,8 @@ void find_thin_gradients(Triangle v, Piece &out) {
   out.set_depth(v);
 }
 
-/// False for a triangle within one sample. One between two rows is made to cover the upper one, from
-/// its left to its right end, so that thin things do not vanish.
+/// False for a triangle within one sample. One between two rows is made to cover the upper one,
+/// from its left to its right end, so that thin things do not vanish.
 bool is_visible(Triangle &v) {
   const auto same = [&](float ScreenVertex::*axis) {
     const int whole = static_cast<int>(v[0].*axis);
@@ -207,7 +209,8 @@ bool is_visible(Triangle &v) {
   return true;
 }
 
-// --- quadrilaterals --------------------------------------------------------------------------------
+// --- quadrilaterals
+// --------------------------------------------------------------------------------
 
 /// True for a convex quadrilateral whose corners lie in one plane: then it need not be cut.
 bool is_flat_and_convex(std::span<const ScreenVertex, 4> v, const Interior &plane) {
@@ -219,7 +222,8 @@ bool is_flat_and_convex(std::span<const ScreenVertex, 4> v, const Interior &plan
     right |= area < 0;
   }
   const Gradient &depth = plane.depth;
-  const float at_third = depth.value + (v[2].y - plane.y) * depth.dy + (v[2].x - plane.x) * depth.dx;
+  const float at_third =
+      depth.value + (v[2].y - plane.y) * depth.dy + (v[2].x - plane.x) * depth.dx;
   return !(left && right) && std::abs(at_third - v[2].depth) <= kTolerance;
 }
 

@@ -66,8 +66,8 @@ struct TriangleGradients {
 /// Gives the samples of a polygon that pass the test to an owner; false when there are none. The
 /// polygon is cut into a fan around its last vertex.
 ///
-/// With `shown`, each triangle has an owner of its own: those that cover something are listed there,
-/// and their owners count up from `owner`.
+/// With `shown`, each triangle has an owner of its own: those that cover something are listed
+/// there, and their owners count up from `owner`.
 bool fill_polygon(const SampleRows &rows, std::span<const ScreenVertex> vertices, DepthTest test,
                   uint32_t owner, std::vector<TriangleGradients> *shown = nullptr);
 

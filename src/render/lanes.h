@@ -2,8 +2,8 @@
 // the same results with each.
 //
 // Functions on lanes are always inlined, so that they take the instruction set of the function that
-// they are called in: one marked QV_VECTORISED, which is compiled for several. Others take and answer
-// lanes by reference only, since each instruction set passes their values in its own way.
+// they are called in: one marked QV_VECTORISED, which is compiled for several. Others take and
+// answer lanes by reference only, since each instruction set passes their values in its own way.
 #pragma once
 
 #include <bit>

@@ -54,7 +54,8 @@ struct SightLines {
 
 }  // namespace
 
-// --- adding ------------------------------------------------------------------------------------------
+// --- adding
+// ------------------------------------------------------------------------------------------
 
 void Patches::clear() {
   unlit_.count = 0;
@@ -161,7 +162,8 @@ void Patches::add_lit(const TriangleGradients &gradients, const QvPoint *vertice
                 static_cast<uint32_t>(materials_.size() - 1), colour});
 }
 
-// --- shading -----------------------------------------------------------------------------------------
+// --- shading
+// -----------------------------------------------------------------------------------------
 
 /// Shades groups of eight samples of a row.
 class Patches::RowShader {
@@ -223,11 +225,11 @@ class Patches::RowShader {
         continue;
       }
       const Mask same = owners == owners[i];
-      normal = select(same,
-                      {value_at(patch, patch.normal_x, centre),
-                       value_at(patch, patch.normal_y, centre),
-                       value_at(patch, patch.normal_z, centre)},
-                      normal);
+      normal =
+          select(same,
+                 {value_at(patch, patch.normal_x, centre), value_at(patch, patch.normal_y, centre),
+                  value_at(patch, patch.normal_z, centre)},
+                 normal);
       depth = same ? value_at(patch, patch.depth, centre) : depth;
       colours = same ? Mask{} + static_cast<int32_t>(patch.colour) : colours;
       active |= same;
@@ -275,12 +277,13 @@ class Patches::RowShader {
     return shaded.base;
   }
 
-  /// Texture layers work on one sample at a time. They change values that the next group needs anew.
+  /// Texture layers work on one sample at a time. They change values that the next group needs
+  /// anew.
   void texture(const ShadeGroup &group, const Material &material) {
     for (int i = 0; i < kLanes; ++i) {
       if (!group.active[i]) continue;
-      QvShadeRequest request = {samples_.get(i), material.surface, material.instance, group.x[i],
-                                group.y, group.use_shadows, group.use_maps};
+      QvShadeRequest request = {samples_.get(i), material.surface,  material.instance, group.x[i],
+                                group.y,         group.use_shadows, group.use_maps};
       ProcessTexture(request, material.texture_kinds);
       samples_.set(i, request);
     }

@@ -118,8 +118,8 @@ QV_LANE_FUNCTION Lanes blinn_highlight(const Surface_Type &surface, const LaneVe
                              : 2 * normal_half * lesser / (eye_half * normal_eye);
 
   Lanes highlight = facets * facets * unmasked * strength;
-  highlight *= magnitude(highlight) > kNegligible ? fresnel(surface.blinn_refraction, eye_half)
-                                                  : lanes(1);
+  highlight *=
+      magnitude(highlight) > kNegligible ? fresnel(surface.blinn_refraction, eye_half) : lanes(1);
   return normal_eye > 0 ? highlight : Lanes{};
 }
 
@@ -234,9 +234,8 @@ QV_VECTORISED void shade_samples(const ShadeGroup &group, const SampleLanes &sam
   const SceneOptions &opt = qv_current_scene->opt;
   for (int i = 0; i < kLanes; ++i) g_pass.shaded_samples -= group.active[i];
 
-  const LaneVector to_eye = g_view.perspective
-                                ? normalised(samples.point * lanes(-1))
-                                : lanes(QdVector{0, 0, -1});
+  const LaneVector to_eye =
+      g_view.perspective ? normalised(samples.point * lanes(-1)) : lanes(QdVector{0, 0, -1});
   LaneVector normal = samples.normal;
   Lanes normal_eye = dot(normal, to_eye);
 
@@ -257,7 +256,8 @@ QV_VECTORISED void shade_samples(const ShadeGroup &group, const SampleLanes &sam
   LaneColour highlight = {};
   if (group.use_maps && g_pass.textured && surface.chrome && surface.chrome->enabled &&
       surface.chrome->reflection > 0) {
-    add_chrome(group, samples, metal_tint(samples.values.specular_colour, surface.phong_metal), highlight);
+    add_chrome(group, samples, metal_tint(samples.values.specular_colour, surface.phong_metal),
+               highlight);
   }
 
   LightSums sums;
@@ -338,7 +338,8 @@ float light_visibility(const QvShadeRequest &request, ShadeResult &out) {
   return out.base.a;
 }
 
-// --- samples in lanes --------------------------------------------------------------------------------
+// --- samples in lanes
+// --------------------------------------------------------------------------------
 
 // Both records hold nothing but numbers.
 static constexpr size_t kSampleNumbers = sizeof(SurfaceSample) / sizeof(float);

@@ -91,7 +91,8 @@ void shade_polygon_vertices(std::span<const QvPoint> vertices, const QvPoint *no
                             int num_normals, QvRgba *colours, int num_colours,
                             const Surface_Type &surface, const QdVector &face_normal);
 
-// --- eight samples at once ---------------------------------------------------------------------------
+// --- eight samples at once
+// ---------------------------------------------------------------------------
 
 /// SurfaceSample in lanes: the same members in the same order.
 struct SampleLanes {
@@ -156,7 +157,8 @@ QV_LANE_FUNCTION LaneColour combine_transparent_shade(const ShadedLanes &shaded,
 void shade_samples(const ShadeGroup &group, const SampleLanes &samples, bool single_output,
                    ShadedLanes &out);
 
-// --- parts of it ---------------------------------------------------------------------------------------
+// --- parts of it
+// ---------------------------------------------------------------------------------------
 
 /// The direction in which the eye's ray leaves a mirror. `offset` is added to its normal.
 QdVector reflection_vector(const QdVector &point, const QdVector &normal, const QdVector &offset);

@@ -6,8 +6,8 @@
 #include "scene/scene.h"
 
 namespace qv {
-QV_VECTORISED void shade_vertices(const Surface_Type &surface, const QvInstance *instance, int count,
-                                  VertexLanes &vertices) {
+QV_VECTORISED void shade_vertices(const Surface_Type &surface, const QvInstance *instance,
+                                  int count, VertexLanes &vertices) {
   SampleLanes samples;
   samples.point = vertices.point;
   samples.face_normal = samples.normal = vertices.normal;
@@ -24,9 +24,8 @@ QV_VECTORISED void shade_vertices(const Surface_Type &surface, const QvInstance 
   ShadedLanes shaded;
   shade_samples(group, samples, !transparent, shaded);
   const Lanes alpha = vertices.colour.a;
-  vertices.colour = transparent
-                        ? combine_transparent_shade(shaded, alpha, surface)
-                        : LaneColour{shaded.base.r, shaded.base.g, shaded.base.b, alpha};
+  vertices.colour = transparent ? combine_transparent_shade(shaded, alpha, surface)
+                                : LaneColour{shaded.base.r, shaded.base.g, shaded.base.b, alpha};
 }
 
 void shade_polygon_vertices(std::span<const QvPoint> vertices, const QvPoint *normals,

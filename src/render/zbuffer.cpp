@@ -51,7 +51,8 @@ PolygonBuffer::PolygonBuffer(Order order, size_t most_patch_bytes)
   }
 }
 
-// --- drawing -----------------------------------------------------------------------------------------
+// --- drawing
+// -----------------------------------------------------------------------------------------
 
 void PolygonBuffer::draw(const ScreenPolygon &polygon) {
   const Code shading = shading_in_force(polygon.surface);
@@ -104,8 +105,7 @@ void PolygonBuffer::fill_flat(const ScreenPolygon &polygon) {
 }
 
 void PolygonBuffer::fill_gouraud(const ScreenPolygon &polygon) {
-  if (fill_polygon(rows_, vertices_, test(DepthTest::nearer), patches_.next_blend(),
-                   &triangles_)) {
+  if (fill_polygon(rows_, vertices_, test(DepthTest::nearer), patches_.next_blend(), &triangles_)) {
     patches_.add_gouraud(polygon, triangles_);
   }
 }
@@ -127,7 +127,8 @@ void PolygonBuffer::fill_smooth(const ScreenPolygon &polygon) {
   }
 }
 
-// --- the way out -------------------------------------------------------------------------------------
+// --- the way out
+// -------------------------------------------------------------------------------------
 
 const QvRgba *PolygonBuffer::shaded_row(int row) {
   const size_t begin = static_cast<size_t>(rows_.groups) * kLanes * row;
@@ -161,7 +162,8 @@ void PolygonBuffer::finish_samples() {
   finished_.resize(samples_.size() * kLanes);
   for (int row = 0; row < rows_.height; ++row) shaded_row(row);
   for (SampleGroup &group : samples_) {
-    group.owner = group.owner != Mask{} ? Mask{} + static_cast<int32_t>(Patches::kFinished) : Mask{};
+    group.owner =
+        group.owner != Mask{} ? Mask{} + static_cast<int32_t>(Patches::kFinished) : Mask{};
   }
   patches_.clear();
 }
@@ -221,7 +223,8 @@ void PolygonBuffer::send_filtered_rows() {
 void PolygonBuffer::write_depth_map(const std::string &file_name) const {
   const char *caller = "close_zbuffer_pixel_buf()";
   QV_Printf("\n\nWriting out depth map to file '%s'\n", file_name.c_str());
-  File file = QV_Search_Open_File(file_name, "wb", qv_current_scene->opt.confirm_overwrites, nullptr);
+  File file =
+      QV_Search_Open_File(file_name, "wb", qv_current_scene->opt.confirm_overwrites, nullptr);
   if (!file) {
     report(Severity::error, "OUTERR_FILE_OPEN_WRITE", caller, "depth map", file_name);
     return;
@@ -244,7 +247,8 @@ void PolygonBuffer::write_depth_map(const std::string &file_name) const {
   }
 }
 
-// --- the method --------------------------------------------------------------------------------------
+// --- the method
+// --------------------------------------------------------------------------------------
 
 namespace {
 

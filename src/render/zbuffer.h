@@ -1,5 +1,5 @@
-// The samples that the z-buffer and the painter's method draw polygons into, and their way from there
-// to the output device.
+// The samples that the z-buffer and the painter's method draw polygons into, and their way from
+// there to the output device.
 #pragma once
 
 #include <string>

@@ -143,16 +143,13 @@ class GifReader : public ImageReader {
   bool read_image_descriptor();
   void skip_extension();
   bool decode_row(vec<uint8_t> &pixels);
-  bool decode_interlaced_rows();
 
   std::optional<ByteReader> file_;
   int colour_count_ = 0;  ///< 0: there is no colour table
   std::array<std::array<uint8_t, 3>, 256> colours_ = {};
   std::optional<LzwReader> pixels_;
   bool ended_ = false;
-  bool interlaced_ = false;
   vec<uint8_t> row_;
-  std::vector<vec<uint8_t>> rows_;  ///< of an interlaced image
 };
 
 bool GifReader::open(File file, const std::string &) {
@@ -225,9 +222,12 @@ bool GifReader::read_image_descriptor() {
   const int height = file_->u16();
   const int flags = file_->byte();
   read_colour_table(flags);
-  interlaced_ = flags & 0x40;
   info_.channels = 3;
   if (!file_->ok()) return false;
+  if (flags & 0x40) {
+    report(Severity::error, "ERR_GIF_NO_RD_INTERLACED", "GIFDecodeHeader()");
+    return false;
+  }
   if (accept_size(width, height)) return true;
   report(Severity::error, "ERR_GIF_BAD_FORMAT", "GIFDecodeHeader()");
   return false;
@@ -252,22 +252,8 @@ bool GifReader::decode_row(vec<uint8_t> &pixels) {
   return false;
 }
 
-bool GifReader::decode_interlaced_rows() {
-  rows_.resize(info_.height);
-  for (const int row : gif_interlaced_rows(info_.height)) {
-    if (!ended_ && !decode_row(rows_[row])) return false;
-  }
-  return true;
-}
-
 bool GifReader::read_row(const PixelRow &row) {
-  if (interlaced_) {
-    if (rows_.empty() && !decode_interlaced_rows()) return false;
-    row_ = std::move(rows_[rows_read()]);
-    row_.resize(info_.width);
-  } else if (!decode_row(row_)) {
-    return false;
-  }
+  if (!decode_row(row_)) return false;
   for (int x = 0; x < info_.width; ++x) {
     const auto &[red, green, blue] = colours_[row_[x]];
     row.red[x] = red;
