@@ -14,8 +14,7 @@ class SpanShader {
 
   void begin_row(int row);
 
-  // Samples of a span that lie side by side make a piece. The one added last can still grow, as can
-  // all others until shade().
+  // Samples of a span that lie side by side make a piece, which can grow until shade().
   uint32_t add_piece(const ScanSpan &span, int column) {
     pieces_.push_back({&span, spans_.polygon(span).material, column});
     return static_cast<uint32_t>(pieces_.size() - 1);
