@@ -67,6 +67,10 @@ TEST_F(DitherTest, WhatDoesNotFitIsFatal) {
   std::fill_n(record().colormap.wanted_shades, 3, 8);
   EXPECT_THROW(setup(256), FatalReport);
   EXPECT_EQ(reports(), "OUTERR_OD_2MNYSHADES");
+  const QdInt huge[] = {1 << 22, 1 << 21, 1 << 21};  // the product is 0 in 64 bits
+  std::ranges::copy(huge, record().colormap.wanted_shades);
+  EXPECT_THROW(setup(256), FatalReport);
+  EXPECT_EQ(reports(), "OUTERR_OD_2MNYSHADES");
   record().greyscale = 1;
   EXPECT_THROW(setup(7), FatalReport);
   EXPECT_EQ(reports(), "OUTERR_OD_GREYSHADES");

@@ -172,7 +172,9 @@ TEST(Fill, DepthsLieInThePolygonsPlane) {
     ASSERT_TRUE(image.fill(polygon));
     for (int y = 0; y < Image::kHeight; ++y) {
       for (int x = 0; x < Image::kWidth; ++x) {
-        if (image.owner(x, y)) EXPECT_NEAR(image.depth(x, y), plane(x, y), 31) << x << "," << y;
+        if (image.owner(x, y)) {
+          EXPECT_NEAR(image.depth(x, y), plane(x, y), 31) << x << "," << y;
+        }
       }
     }
     EXPECT_NEAR(image.depth(15, 12), plane(15, 12), 0.01);

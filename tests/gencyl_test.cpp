@@ -176,10 +176,11 @@ TEST_F(GencylTest, ColoursRunAlongThePath) {
 TEST_F(GencylTest, ListsThatDoNotMatchHaveNoEffect) {
   auto gencyl = tube(kStraight);
   const Polygons plain = capture(*gencyl);
-  gencyl->data.push_back({tok::SCALE, {5, 5, 0}});
+  gencyl->data.push_back({tok::SCALE, {0.1f, 0.1f, 0}});
   Gencyl &added = add(std::move(gencyl));
   EXPECT_EQ(reports(), "YACC_PNTS_NE");
   EXPECT_EQ(capture(added)[20].vertices[0].x, plain[20].vertices[0].x);
+  expect_inside(plain, *added.bounds(true));
 
   EXPECT_TRUE(capture(*tube({{0, 0, 0}, {0, 0, 1}, {0, 0, 2}})).empty());
   EXPECT_TRUE(capture(*std::make_unique<Gencyl>()).empty());

@@ -193,6 +193,24 @@ TEST_F(MeshOperations, SubsetsAreCopiedAndDeleted) {
   EXPECT_EQ(reports(), "");
 }
 
+TEST_F(MeshOperations, PolygonsAreNotCopiedIntoAnObjectWithChildren) {
+  add(make_cube());
+  QvObject *const parent = create_null_object("parent");
+  create_null_instance("child");
+  ASSERT_TRUE(attach_child(tok::OBJECT, "parent", "child"));
+  uint8_t flags[] = {1, 1, 1, 1, 1, 1};
+  EXPECT_EQ(Qv_Manipulate_IndexedPolygons("thing", 0, qk_copysubset, "parent", flags, CMDEND), 0);
+  EXPECT_EQ(reports(), "ERR_EXISTS_OBJ");
+  EXPECT_TRUE(parent->primitives.empty());
+}
+
+TEST_F(MeshOperations, ChannelsWithoutValuesAreNotCopied) {
+  QvIndexedPolygonsData mesh = make_mesh({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{1, 2, 3}, {1, 2, 3}});
+  mesh[kNormals] = {{{0, 0, 1}}, {-1, -1, -1, 1, 1, 1}};
+  QvIndexedPolygonsData copy = copy_flagged_indexedpolygons_data(mesh, vec<uint8_t>{1, 0});
+  EXPECT_TRUE(copy[kNormals].indices.empty());
+}
+
 TEST_F(MeshOperations, SurfacesAreLinked) {
   IndexedPolygons &primitive = add(make_cube());
   uint8_t flags[] = {1, 1, 1, 1, 1, 1};
@@ -330,6 +348,11 @@ TEST_F(MeshOperations, DoubledPolygonsGo) {
   EXPECT_EQ(mesh.num_polygons(), 5);
   EXPECT_EQ(remove_double_sided_indexedpolygons(mesh, 0.1f), 1);
   EXPECT_EQ(lists(mesh, kVertices), (Lists{{1, 2, 3}, {2, 1}, {2, 1}, {4, 2, 1}}));
+
+  // Another polygon close by, which the search meets after the one that is doubled.
+  mesh = make_mesh({{0, 0, 0}, {1.5f, 0, 0}, {0, 1, 0}, {1.7f, 0, 0}},
+                   {{1, 2, 3}, {1, 4, 3}, {3, 2, 1}});
+  EXPECT_EQ(remove_double_sided_indexedpolygons(mesh, 0.1f), 1);
 }
 
 TEST_F(MeshOperations, AnInterruptLeavesTheMeshAsItWas) {

@@ -190,14 +190,18 @@ std::optional<QvBoundingBox> Gencyl::bounds(bool /*enumerate*/) {
     return basis.type == tok::CARDINAL ? 1.5f : 1;
   };
   float radius = 0, scale = 0;
+  int path_points = 0, scales = 0;
   for (const auto &[kind, value] : data) {
+    path_points += kind == tok::PATH;
+    scales += kind == tok::SCALE;
     const float size = std::hypot(value.x, value.y);
     if (kind == tok::PATH) update_bb(box, value);
     if (kind == tok::CONTOUR) radius = std::max(radius, size * swing(contour_basis));
     if (kind == tok::SCALE) scale = std::max({scale, std::abs(value.x), std::abs(value.y)});
   }
   if (!box) return box;
-  if (scale > 0) radius *= scale * swing(path_basis);
+  // Scales that do not match the path have no effect.
+  if (scales > 0 && scales == path_points) radius *= scale * swing(path_basis);
   radius += std::hypot(offset_x, offset_y);
   if (path_basis.type == tok::CARDINAL) box->enlarge();
   const QdVector reach = {radius, radius, radius};

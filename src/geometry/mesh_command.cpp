@@ -34,6 +34,11 @@ int32_t QV_Copy_Flagged_IndexedPolygons(const QvObject &object, const IndexedPol
   QvScene &scene = *qv_current_scene;
   QvObject *target = scene.objects.find(target_name);
   if (!target) target = create_null_object(target_name);
+  if (!target->children.empty()) {
+    // An object has either children or primitives.
+    report(Severity::error, "ERR_EXISTS_OBJ", "Qv_Manipulate_IndexedPolygons()", target_name);
+    return 0;
+  }
 
   IndexedPolygons *joined = target == &object ? nullptr : find_mesh_to_join(*target, source);
   if (!joined) {

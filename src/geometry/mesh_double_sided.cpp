@@ -72,6 +72,7 @@ std::optional<int32_t> remove_double_sided_indexedpolygons(QvIndexedPolygonsData
     const std::span<const int32_t> corners = mesh.corners(kVertices, polygon);
     const QdVector place = place_of(mesh[kVertices], corners);
     places.visit_near(place, [&](int32_t q) {
+      if (doubled[p]) return false;  // found in another cell
       const MeshPolygon earlier = {q, mesh.sizes[q], starts[q]};
       doubled[p] = match(mesh.corners(kVertices, earlier), corners);
       return !doubled[p];

@@ -107,6 +107,7 @@ class MeshReader {
   }
 
   void read_counts() {
+    mesh_ = {};  // what came before goes by other counts
     polygons_ = file_.read_long();
     values_[kVertices] = file_.read_long();
     indices_ = file_.read_long();

@@ -59,17 +59,18 @@ class MeshRenderer {
     });
   }
 
-  /// False when the pipeline has dropped the contour.
+  /// False when the contour has too few corners or the pipeline has dropped it.
   bool send(const MeshPolygon &polygon, const Contour &contour, const QdVector *plane_of_hole) {
     const int size = static_cast<int>(contour.size);
-    if (size < 2 || (size < 3 && !wireframe_)) return true;
+    if (size < 2 || (size < 3 && !wireframe_)) return false;
     QvPipePoly poly = init_pipe_poly(size);
     poly.closed = size > 2;
     poly.texture_kinds = 0xc0;
     poly.polygon_selected = is_selected(polygon);
     poly.is_hole = plane_of_hole != nullptr;
     poly.plane_normal = plane_of_hole;
-    poly.hole_vertex_count = polygon.size - static_cast<int>(contour.first + contour.size);
+    const int rest = polygon.size - static_cast<int>(contour.first + contour.size);
+    poly.hole_vertex_count = rest > 3 ? rest : 0;  // less than a marker and three corners: no hole
 
     const size_t first = polygon.first + contour.first;
     gather(kVertices, first, size, arrays_.vertices, vector_to_point);

@@ -36,6 +36,7 @@ void append_channel(QvIndexedPolygonsData &target, const QvIndexedPolygonsData &
   }
   for_each_index(
       [&](int32_t index) { to.indices.push_back(index >= 1 ? place[index - 1] : index); });
+  if (to.empty()) to.indices = {};  // none of the polygons has a value
 }
 
 /// Appends the surfaces of a mesh's flagged polygons, each named.

@@ -61,7 +61,11 @@ class UserPrimitiveRenderer {
       read_contour();
       if (cycle_.failed()) return;
       // The holes of a polygon that is not seen are not seen either.
-      if (!cycle_.is_hole() || visible) visible = send();
+      if (!cycle_.is_hole()) {
+        visible = send();
+      } else if (visible) {
+        send();
+      }
     }
     if (cycle_.contours() == 0 && !cycle_.failed()) {
       report(Severity::error, "ERR_UDP_NO_POLYS", kCaller, current_instance_name());

@@ -1,6 +1,7 @@
 #include "image/background.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "core/library.h"
 #include "image/device.h"
@@ -48,15 +49,20 @@ QvRgba gradient(const SceneOptions::Background &background, float t) {
                background.top, (t - horizon) / (1 - horizon));
 }
 
+/// The column or row of a pattern. It may repeat more often than an int can count.
+int pattern_cell(float place) {
+  return static_cast<int>(std::min(1e9f, std::fabs(place)));
+}
+
 /// u and v run from 0 to 1 across the image.
 QvRgba pattern(const SceneOptions::Background &background, float u, float v) {
   if (background.pattern == tok::TYPE1) {
-    const int column = static_cast<int>(u * 7);
-    const int row = 5 - static_cast<int>(v * 7);
+    const int column = pattern_cell(u * 7);
+    const int row = 5 - pattern_cell(v * 7);
     return kColourBars[(column + (row < 0 ? 5 : row)) % 6];
   }
-  const int column = static_cast<int>(u * background.x_repeat);
-  const int row = static_cast<int>(v * background.y_repeat);
+  const int column = pattern_cell(u * background.x_repeat);
+  const int row = pattern_cell(v * background.y_repeat);
   return (column + row) % 2 ? background.pattern_colour1 : background.pattern_colour2;
 }
 

@@ -107,7 +107,10 @@ bool choose_shades(const QvOutputDriver &record, bool &grey, Shades &shades) {
     report(Severity::fatal, "OUTERR_OD_GREYSHADES", caller, shades[0], colours, record.description);
     return false;
   }
-  const int64_t product = int64_t{1} * shades[0] * shades[1] * shades[2];
+  int64_t product;
+  if (__builtin_mul_overflow(int64_t{1} * shades[0] * shades[1], shades[2], &product)) {
+    product = INT64_MAX;
+  }
   if (!grey && product > colours) {
     report(Severity::fatal, "OUTERR_OD_2MNYSHADES", caller, product, shades[0], shades[1],
            shades[2], colours, record.description);

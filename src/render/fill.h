@@ -14,7 +14,7 @@ namespace qv {
 /// A polygon's vertex in units of samples. The smaller depth is nearer.
 struct ScreenVertex {
   float x, y, depth;
-  int index;  ///< in the polygon
+  int index = 0;  ///< in the polygon
 };
 
 /// When a covered sample changes hands.

@@ -93,8 +93,6 @@ struct RenderPass {
 
   // Of the surface in force.
   bool surface_textured = false;
-  bool outlined = false;  ///< by the z-buffer's flat fill
-  QvRgba outline_colour = {};
 
   std::unique_ptr<RenderMethod> method;
 };

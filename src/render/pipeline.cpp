@@ -302,10 +302,6 @@ void setup_surface_for_render(Surface_Type &surface) {
     g_pass.surface_textured = g_pass.textured && surface_has_active_texture(surface);
     g_pipe_wants.uv = false;
     g_pipe_wants.tangents = g_pass.traits->code == tok::WIREFRAME && opt.show_tangents;
-    const auto &model = surface.render_model;
-    const bool own_outline = model && model->zbuffer_outline.enabled;
-    g_pass.outlined = own_outline || opt.zbuffer_outline;
-    g_pass.outline_colour = own_outline ? model->zbuffer_outline.colour : opt.outline_colour;
     g_plan = make_plan(surface);
   }
   choose_stages();

@@ -3,7 +3,6 @@
 #include "core/library.h"
 #include "core/report.h"
 #include "image/device.h"
-#include "render/methods.h"
 #include "render/scanline_host.h"
 #include "render/scanline_sweep.h"
 #include "render/view.h"

@@ -128,23 +128,28 @@ void RowSweep::add_up(QvRgba *pixels) {
     const int first = static_cast<int>(share.from), end = round_up(share.to);
     const QvRgba *colours = shader_.colours(share.piece, first);
     const float *before = share.behind == kNone ? nullptr : &light_[shares_[share.behind].light];
+    QvRgba *pixel = &pixels[first / per_pixel_x_];
+    int samples_left = per_pixel_x_ - first % per_pixel_x_;  // in the pixel
     for (int x = first; x < end; ++x) {
-      const auto column = static_cast<float>(x);
       float weight;
       if (before) {
         weight = before[x - first];
       } else {
+        const auto column = static_cast<float>(x);
         weight = (std::min(share.to, column + 1) - std::max(share.from, column)) * sample_weight_;
       }
       if (shows_polygons_ && shader_.is_border(share.piece, x)) weight = 0;
       const QvRgba &colour = colours[x - first];
-      QvRgba &pixel = pixels[x / per_pixel_x_];
-      pixel.r += weight * colour.r;
-      pixel.g += weight * colour.g;
-      pixel.b += weight * colour.b;
-      pixel.a += weight * colour.a;
+      pixel->r += weight * colour.r;
+      pixel->g += weight * colour.g;
+      pixel->b += weight * colour.b;
+      pixel->a += weight * colour.a;
       if (share.light != kNone) {
         light_[share.light + x - first] = colour.a < kOpaque ? weight * (1 - colour.a) : 0;
+      }
+      if (--samples_left == 0) {
+        ++pixel;
+        samples_left = per_pixel_x_;
       }
     }
   }
