@@ -27,6 +27,17 @@ class Define : public LibraryTest {
   }
 };
 
+TEST_F(Define, AMissingColourNameIsReported) {
+  const QdVector corners[] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
+  const char *const names[] = {"red", nullptr, "blue"};
+  const QdInt three = 3;
+  Qv_Object_Define("triangle", CMDEND);
+  Qv_Primitive(qk_polygon, qk_numvertices, &three, CMDSEP, qk_vertex, corners, CMDSEP, qk_color,
+               qk_colorname, names, CMDEND);
+  Qv_Object_End(CMDEND);
+  EXPECT_EQ(reports(), "ERR_BAD_NAME1");
+}
+
 }  // namespace
 
 TEST_F(Define, ObjectsLiveOnWhatIsAddedToThem) {

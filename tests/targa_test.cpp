@@ -3,37 +3,12 @@
 
 #include <cstdlib>
 #include <filesystem>
-#include <fstream>
-#include <iterator>
 
-#include "core/colour.h"
-#include "core/library.h"
-#include "core/tokens.h"
-#include "image/device.h"
-#include "image/image_reader.h"
-#include "support.h"
+#include "image_files.h"
 
 namespace {
 
 using qv::qv_current_scene;
-using Bytes = std::vector<uint8_t>;
-
-/// Rows of red, green, blue and alpha, the top row first.
-struct Picture {
-  int width, height;
-  std::vector<QvRgba> pixels;
-
-  Bytes plane(int first_channel, int channels) const {
-    Bytes bytes;
-    for (const QvRgba &pixel : pixels) {
-      const float values[] = {pixel.r, pixel.g, pixel.b, pixel.a};
-      for (int c = first_channel; c < first_channel + channels; ++c) {
-        bytes.push_back(qv::colour_byte(values[c]));
-      }
-    }
-    return bytes;
-  }
-};
 
 /// Flat areas, gradients and noise, so that all kinds of packets occur.
 Picture make_picture(int width, int height) {
@@ -49,17 +24,6 @@ Picture make_picture(int width, int height) {
     }
   }
   return picture;
-}
-
-Bytes read_file(const std::string &path) {
-  std::ifstream file(path, std::ios::binary);
-  return {std::istreambuf_iterator<char>(file), {}};
-}
-
-void write_file(const std::string &path, const Bytes &bytes) {
-  std::ofstream(path, std::ios::binary)
-      .write(reinterpret_cast<const char *>(bytes.data()),
-             static_cast<std::streamsize>(bytes.size()));
 }
 
 class TargaTest : public LibraryTest {
@@ -137,7 +101,7 @@ TEST_F(TargaTest, OtherProgramsReadTheSamePixels) {
     for (const int width : {1, 129, 3000}) {
       SCOPED_TRACE(testing::Message() << compression << " width " << width);
       const Picture picture = make_picture(width, 5);
-      const Bytes colours = picture.plane(0, 3), alphas = picture.plane(3, 1);
+      const Bytes colours = picture.bytes(0, 3), alphas = picture.bytes(3, 1);
       Qv_Output_Driver("targa", qk_mode, qk_rgb, CMDEND);
       write(picture);
       EXPECT_TRUE(convert("tgatoppm " + file(), colours.size()) == colours);
@@ -159,7 +123,7 @@ TEST_F(TargaTest, ReadsWhatItWrites) {
     QdToken mode;
     int channels;
     Bytes pixels;
-  } kCases[] = {{qk_rgb, 3, picture.plane(0, 3)}, {qk_rgba, 4, picture.plane(0, 4)}};
+  } kCases[] = {{qk_rgb, 3, picture.bytes(0, 3)}, {qk_rgba, 4, picture.bytes(0, 4)}};
   for (const auto &test : kCases) {
     Qv_Output_Driver("targa", qk_mode, test.mode, CMDEND);
     for (const bool bottom_first : {false, true}) {
@@ -176,7 +140,7 @@ TEST_F(TargaTest, ReadsWhatItWrites) {
 TEST_F(TargaTest, ReadsFilesOfOtherPrograms) {
   if (!has_program("pamtotga")) GTEST_SKIP() << "pamtotga is not installed";
   const Picture picture = make_picture(133, 6);
-  const Bytes colours = picture.plane(0, 3);
+  const Bytes colours = picture.bytes(0, 3);
   const std::string header = "P6\n133 6\n255\n";
   Bytes ppm(header.begin(), header.end());
   ppm.insert(ppm.end(), colours.begin(), colours.end());
@@ -264,7 +228,7 @@ TEST_F(TargaTest, MissingRowsAreBlackAndReported) {
   qv::DrawScanLine(1, 1, &picture.pixels[5]);
   qv::close_output_device();
   EXPECT_EQ(reports(), "OUTERR_OD_CLOSE");
-  Bytes expected = picture.plane(0, 3);
+  Bytes expected = picture.bytes(0, 3);
   std::fill(expected.begin(), expected.begin() + 15, 0);
   std::fill(expected.end() - 15, expected.end(), 0);
   EXPECT_EQ(read_back(file()), expected);
@@ -286,7 +250,7 @@ TEST_F(TargaTest, OptionsOfAnImageUnderWayStay) {
   Qv_Output_Driver("targa", qk_optionstring, "compression=on", CMDEND);
   for (int row = 1; row >= 0; --row) qv::DrawScanLine(row, row, &picture.pixels[(1 - row) * 9]);
   qv::close_output_device();
-  EXPECT_TRUE(read_back(file()) == picture.plane(0, 3));
+  EXPECT_TRUE(read_back(file()) == picture.bytes(0, 3));
   EXPECT_EQ(reports(), "");
 }
 
@@ -297,7 +261,7 @@ TEST_F(TargaTest, ReducedColoursKeepAFlatPicture) {
   const QdInt colours = 4;
   Qv_Output_Driver("targa", qk_imagequantize, qk_enabled, qk_on, qk_numcolors, &colours, CMDEND);
   write(picture);
-  EXPECT_EQ(read_back(file()), picture.plane(0, 3));
+  EXPECT_EQ(read_back(file()), picture.bytes(0, 3));
 }
 
 TEST_F(TargaTest, DamagedFilesAreRefused) {

@@ -160,7 +160,9 @@ bool define_polygon(Args &args) {
     for (int32_t i = 0; i < vertices; ++i) {
       if (normals) polygon->add_normal(normals[i]);
       if (colours && model == tok::COLORNAME) {
-        polygon->add_colour(lookup_colour(static_cast<const char *const *>(colours)[i]));
+        const char *const name = static_cast<const char *const *>(colours)[i];
+        const bool named = check_handle_name(args.caller(), name);
+        polygon->add_colour(named ? lookup_colour(name) : QvRgba{1, 1, 1, 1});
       } else if (colours) {
         const QdColor &colour = static_cast<const QdColor *>(colours)[i];
         polygon->add_colour(opaque(convert_colour(model, colour)));
