@@ -18,11 +18,6 @@
 
 namespace qv {
 
-// core upwards
-STAND_IN void abort_script_files() {}
-STAND_IN void recover_from_error() {}
-STAND_IN bool send_to_script_callback(const char *) { return false; }
-
 // materials
 STAND_IN QvRgba lookup_colormap(const ColourMap &, float t) { return {t, t, t, 1}; }
 STAND_IN void free_texture_mipmaps(const char *) {}
@@ -73,8 +68,5 @@ STAND_IN void free_pick_data() {}
 STAND_IN void pick_rename_instance(std::string_view, std::string_view) {}
 STAND_IN void pick_remove_instance_entries(std::string_view) {}
 STAND_IN void pick_instance_moved(QvInstance &, const HierarchyNode &, bool, bool) {}
-
-// script
-STAND_IN void list_variables() {}
 
 }  // namespace qv

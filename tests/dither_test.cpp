@@ -63,6 +63,21 @@ TEST_F(DitherTest, PaletteColoursFindTheirPlaces) {
   }
 }
 
+TEST_F(DitherTest, WithoutDitheringTheNearestShadeIsTaken) {
+  for (const bool grey : {false, true}) {
+    record().greyscale = grey;
+    setup(grey ? 6 : 256);
+    const QvGenericColormap &map = record().colormap;
+    for (int i = 0; i <= 100; ++i) {
+      const float level = i / 100.0f;
+      const QdColor colour = {level, level, level};
+      const QdColor &found = map.palette[Qv_Generic_Map_Color(0, 0, &colour)];
+      EXPECT_NEAR(found.r, level, 0.5 / 5 + 0.004);
+      EXPECT_NEAR(found.g, level, 0.5 / (grey ? 5 : 6) + 0.004);
+    }
+  }
+}
+
 TEST_F(DitherTest, WhatDoesNotFitIsFatal) {
   std::fill_n(record().colormap.wanted_shades, 3, 8);
   EXPECT_THROW(setup(256), FatalReport);

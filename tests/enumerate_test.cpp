@@ -120,6 +120,20 @@ TEST_F(EnumerateTest, CallbackMayRemoveEntities) {
   EXPECT_EQ(g_seen, "lamp sun ");
 }
 
+TEST_F(EnumerateTest, EndsWithItsScene) {
+  g_seen.clear();
+  Qv_Enumerate(
+      nullptr, "*", 0, 0, 0,
+      [](QvEnumerateInfo *info) -> QdInt {
+        g_seen += info->name + std::string(" ");
+        const QdInt id = qv_current_scene->id;
+        Qv_Scene_Maintenance(qk_remove, &id, CMDEND);
+        return 0;
+      },
+      qk_instance, CMDEND);
+  EXPECT_EQ(g_seen, "world ");
+}
+
 TEST_F(EnumerateTest, HandleNameExists) {
   const struct {
     const char *name;

@@ -78,6 +78,12 @@ TEST(Fill, SmallTrianglesStayVisible) {
       {"between two rows",
        {{0.6f, 1.2f, 0}, {3.4f, 1.3f, 0}, {2, 1.8f, 0}},
        "..... ..... .111. ..... ..... "},
+      {"on the lowest row",
+       {{0.6f, 0, 0}, {2.4f, 0, 0}, {3.4f, 0.8f, 0}},
+       "..... ..... ..... ..... .11.. "},
+      {"in the lowest corner",
+       {{0, 0, 0}, {0.5f, 0, 0}, {0, 0.8f, 0}},
+       "..... ..... ..... ..... 1.... "},
       {"between two columns",
        {{1.2f, 0.4f, 0}, {1.3f, 3.2f, 0}, {1.8f, 2, 0}},
        "..... .1... .1... .1... ..... "},
@@ -136,7 +142,7 @@ std::pair<float, float> extent(const std::vector<ScreenVertex> &polygon, float r
 
 TEST(Fill, NeighboursLeaveNoGapsAndOverlapByLessThanAColumn) {
   std::mt19937 random(7);
-  for (const float cell : {1.3f, 2.7f, 5.0f, 13.0f}) {
+  for (const float cell : {1.3f, 2.7f, 5.0f, 13.0f, 0.6f, 0.3f}) {
     for (int round = 0; round < 20; ++round) {
       std::vector<int> covered(Image::kWidth * Image::kHeight);
       for (const auto &polygon : random_net(random, cell)) {

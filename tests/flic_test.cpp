@@ -1,4 +1,6 @@
 // FLI and FLC animations and CEL pictures, made byte by byte.
+#include <sys/resource.h>
+
 #include "image_files.h"
 #include "image_mutation.h"
 
@@ -137,6 +139,25 @@ TEST_F(FlicTest, Palettes) {
   cel[11] = 1;
   EXPECT_TRUE(read(cel).empty());
   EXPECT_EQ(reports(), "ERR_FLC_OLD_FRMT ERR_TXTR_FILE_DECODE");
+}
+
+TEST_F(FlicTest, ShortFilesTakeLittleMemory) {
+  constexpr int kSide = 32767;
+  write_file(file(), make_flc(kSide, kSide, {{}}));
+  const auto reader = qv::ImageReader::ReadImageHeader(
+      qv::tok::FLIC, "huge", qv::File(std::fopen(file().c_str(), "rb")), file());
+  ASSERT_TRUE(reader);
+  const auto peak_kilobytes = [] {
+    rusage usage;
+    getrusage(RUSAGE_SELF, &usage);
+    return usage.ru_maxrss;
+  };
+  const long before = peak_kilobytes();
+  Bytes planes(4 * kSide, 1);
+  EXPECT_TRUE(reader->ReadImageScanline(
+      {&planes[0], &planes[kSide], &planes[2 * kSide], &planes[3 * kSide]}));
+  EXPECT_EQ(planes[0], 0);
+  EXPECT_LT(peak_kilobytes() - before, 100'000);
 }
 
 TEST_F(FlicTest, DamagedFilesAreReported) {

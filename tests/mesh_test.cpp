@@ -43,7 +43,7 @@ class Mesh : public LibraryTest {
     Qv_Primitive(qk_indexedpolygons, qk_numpolygons, &kOne, CMDSEP, qk_verticesperpoly, &size,
                  CMDSEP, qk_vertex, &kEight, kSquare, corners.data(), CMDSEP, qk_normal, &kEight,
                  kSquare, normals.empty() ? nullptr : normals.data(), CMDSEP, qk_clockwise,
-                 clockwise, CMDSEP, qk_indiceoffset, &offset, CMDEND);
+                 qk_enabled, clockwise, CMDSEP, qk_indiceoffset, &offset, CMDEND);
     return &defined();
   }
 };

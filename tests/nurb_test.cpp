@@ -72,13 +72,41 @@ TEST_F(Nurb, RationalArcsLieOnTheCircle) {
     for (int i = 0; i < 4; ++i) {
       const QvPoint &p = polygon.vertices[i], &n = polygon.normals[i];
       EXPECT_NEAR(std::hypot(p.x, p.y), 1, 1e-6);
-      EXPECT_NEAR(p.z, 2 * polygon.texcoords[i].y, 3e-4);
+      EXPECT_NEAR(p.z, 2 * polygon.texcoords[i].y, 1e-6);
       EXPECT_NEAR(n.x, -p.x, 1e-5);
       EXPECT_NEAR(n.y, -p.y, 1e-5);
       EXPECT_NEAR(polygon.tangents_u[i].x, -p.y, 1e-5);
       EXPECT_NEAR(polygon.tangents_v[i].z, 1, 1e-5);
     }
   }
+}
+
+TEST_F(Nurb, SpheresAreClosedAndSmoothAtTheirPoles) {
+  const Axis circle = {3, {0, 0, 0, 1, 1, 2, 2, 3, 3, 4, 4, 4}};
+  const Axis meridian = {3, {0, 0, 0, 1, 1, 2, 2, 2}};
+  const float around[][2] = {{1, 0},   {1, 1},  {0, 1},  {-1, 1}, {-1, 0},
+                             {-1, -1}, {0, -1}, {1, -1}, {1, 0}};
+  const float profile[][2] = {{0, -1}, {1, -1}, {1, 0}, {1, 1}, {0, 1}};  // radius, z
+  std::vector<QvPoint> points;
+  for (int j = 0; j < 5; ++j) {
+    for (int i = 0; i < 9; ++i) {
+      const float radius = profile[j][0];
+      points.push_back({radius * around[i][0], radius * around[i][1], profile[j][1],
+                        (i % 2 ? kHalf : 1) * (j % 2 ? kHalf : 1)});
+    }
+  }
+  NurbPatch &sphere = add(make_patch(circle, meridian, points));
+  sphere.reverse_normals = true;
+  const Polygons polygons = capture(sphere);
+  for (const CapturedPolygon &polygon : polygons) {
+    for (int i = 0; i < 4; ++i) {
+      const QdVector difference = xyz(polygon.normals[i]) - xyz(polygon.vertices[i]);
+      ASSERT_LT(std::sqrt(dot(difference, difference)), 1e-3);
+      ASSERT_NEAR(polygon.tangents_u[i].z, 0, 1e-4);
+    }
+  }
+  EXPECT_NEAR(polygons.back().vertices[2].z, 1, 1e-6);
+  EXPECT_NEAR(polygons.back().vertices[2].x, 0, 1e-6);
 }
 
 TEST_F(Nurb, NormalsAndTangentsFollowTheSurface) {

@@ -117,4 +117,40 @@ TEST_F(PainterTest, DrawsByTheMeanDepthOfAllVertices) {
   for (const int row : {80, 100}) EXPECT_EQ(seen.pixels[row * kWidth + kWidth / 2].r, 1);
 }
 
+TEST_F(PainterTest, OpacityCountsWithTransparencyOnly) {
+  place("box", "glass", {0, 0, 0}, {1, 0, 0, 1});
+  Surface_Type &glass = *qv_current_scene->surfaces.find("glass");
+  glass.face_opacity = 0.3f;
+  glass.luminous = 1;
+  glass.diffuse = glass.specular = glass.ambient = 0;
+  SceneOptions &opt = qv_current_scene->opt;
+  opt.background.colour = {1, 1, 1, 1};
+  for (const Code method : {tok::ZBUFFER, tok::PAINTERS}) {
+    for (const Code shading : {tok::OFF, tok::FLAT_SHADING, tok::GOURAUD_SHADING}) {
+      for (const bool transparency : {false, true}) {
+        SCOPED_TRACE(testing::Message() << method << ' ' << shading << ' ' << transparency);
+        opt.shading = shading;
+        opt.transparency = transparency;
+        const QdColor middle = render(method).pixels[kHeight / 2 * kWidth + kWidth / 2];
+        EXPECT_NEAR(middle.r, 1, 1e-5);
+        EXPECT_NEAR(middle.g, transparency ? 0.7f : 0, 1e-5);
+      }
+    }
+  }
+}
+
+TEST_F(PainterTest, ASurfaceCanBeLitInAnUnshadedScene) {
+  place("box", "box", {0, 0, 0}, {1, 1, 1, 1});
+  const auto middle = [] {
+    return render(tok::ZBUFFER).pixels[kHeight / 2 * kWidth + kWidth / 2].r;
+  };
+  SceneOptions &opt = qv_current_scene->opt;
+  opt.shading = tok::OFF;
+  qv_current_scene->surfaces.find("box")->shading_override = tok::FLAT_SHADING;
+  const float lit = middle();
+  opt.shading = tok::FLAT_SHADING;
+  EXPECT_EQ(lit, middle());
+  EXPECT_GT(lit, 0.1f);
+}
+
 }  // namespace qv

@@ -93,13 +93,22 @@ TEST_F(Patch, NormalsAndTangentsFollowTheSurface) {
       ASSERT_LT(distance(small[i].normals[0], polygons[i].normals[0]), 0.01);
     }
   }
+}
 
-  auto pole = hills(4, 4, {tok::BEZIER}, {tok::BEZIER});
-  for (int i = 0; i < 4; ++i) pole->points[i] = {1, 2, 3};
-  const CapturedPolygon corner = capture(*pole).front();
-  EXPECT_EQ(corner.normals[0].y, 1);
-  EXPECT_EQ(corner.tangents_u[0].z, 1);
-  EXPECT_EQ(corner.tangents_v[0].x, 1);
+TEST_F(Patch, PolesAreSmooth) {
+  // An eighth of a sphere, of which one edge is a point.
+  const float k = 0.5523f, arc[4][2] = {{1, 0}, {1, k}, {k, 1}, {0, 1}};
+  auto patch = hills(4, 4, {tok::BEZIER}, {tok::BEZIER});
+  for (int i = 0; i < 16; ++i) {
+    const auto [radius, z] = arc[i / 4];
+    patch->points[i] = {radius * arc[i % 4][0], radius * arc[i % 4][1], z};
+  }
+  for (const CapturedPolygon &polygon : capture(*patch)) {
+    for (int i = 0; i < 4; ++i) {
+      ASSERT_LT(distance(polygon.normals[i], polygon.vertices[i]), 2e-3);
+      ASSERT_NEAR(polygon.tangents_u[i].z, 0, 1e-3);
+    }
+  }
 }
 
 TEST_F(Patch, BlocksOfSceneFilesComeBackTheSame) {

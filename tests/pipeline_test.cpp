@@ -60,6 +60,17 @@ TEST_F(PipelineTest, HandsOnPolygonsAsTheEyeSeesThem) {
   EXPECT_EQ(g_pipe.vertices[0].z, 0);
 }
 
+TEST_F(PipelineTest, AMirroredPolygonKeepsItsSides) {
+  open();
+  for (const float across : {1.0f, -1.0f}) {
+    QdMatrix matrix = kIdentity;
+    matrix.m[0][0] = across;
+    set_instance_view_matrices(matrix, matrix);
+    ASSERT_TRUE(send(square()));
+    EXPECT_EQ(g_host.polygons.back().plane.normal.z, -1) << across;
+  }
+}
+
 TEST_F(PipelineTest, ClipsToTheWindow) {
   open();
   ASSERT_TRUE(send({{0, 0, 0, 1}, {20, 0, 0, 1}, {20, 20, 0, 1}, {0, 20, 0, 1}}));

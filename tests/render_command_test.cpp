@@ -1,6 +1,11 @@
 #include "quivex/render.h"
 
+#include <csetjmp>
+
+#include "geometry/polygon.h"
+#include "quivex/image.h"
 #include "scene/scene.h"
+#include "scene/services.h"
 #include "support.h"
 
 using namespace qv;
@@ -29,6 +34,97 @@ TEST_F(RenderCommandTest, RefusedRequestsRenderNothing) {
   EXPECT_EQ(statistics.polygons, -1);
   EXPECT_EQ(render(qk_selected), "");
   EXPECT_EQ(statistics.polygons, 0);
+}
+
+/// A triangle that every render sends to a driver of the test's.
+class RenderCallbackTest : public LibraryTest {
+ protected:
+  RenderCallbackTest() {
+    const QvOdCallback accept = [](QvRenderState *) -> QdShort { return 0; };
+    const QvOdScanline take_row = [](QvRenderState *, const QvScanlineInfo *) -> QdShort {
+      ++rows;
+      return 0;
+    };
+    Qv_Output_Driver("screen", qk_userdefined, "host", qk_od_fn_close, accept, qk_od_fn_initialize,
+                     accept, qk_od_fn_flush, accept, qk_od_fn_outputscanline, take_row, CMDEND);
+    auto polygon = std::make_unique<Polygon>();
+    for (const QdVector &v : {QdVector{-1, -1, 0}, {1, -1, 0}, {0, 1, 0}}) polygon->add_vertex(v);
+    add_object("t")->primitives.push_back(std::move(polygon));
+    qv_current_scene->defining_object = false;
+    add_instance("t", "a");
+    attach_child(tok::INSTANCE, "world", "a");
+    qv_current_scene->active_camera->settings.look_from = {0, 0, 10};
+    SceneOptions &opt = qv_current_scene->opt;
+    opt.display_mode = tok::USERDEFINED;
+    opt.resolution_x = opt.resolution_y = kRows;
+  }
+
+  static void on_progress(void (*act)()) {
+    action = act;
+    Qv_Set_User_Interrupt_Handler([](QvUserInterruptInfo *info, QdInt *) {
+      if (info->reason == 3) action();
+    });
+  }
+  void expect_whole_picture() {
+    Qv_Reset_User_Interrupt_Handler();
+    rows = 0;
+    Qv_Render(CMDEND);
+    EXPECT_EQ(rows, kRows);
+    EXPECT_EQ(reports(), "");
+  }
+
+  static constexpr int kRows = 40;
+  static constexpr Code kMethods[] = {tok::ZSCANLINE, tok::ZBUFFER, tok::PAINTERS, tok::HIDDENRAS};
+  static inline int rows;
+  static inline void (*action)();
+};
+
+TEST_F(RenderCallbackTest, AbortEndsTheRender) {
+  for (const Code method : kMethods) {
+    qv_current_scene->opt.render_level = method;
+    on_progress(Qv_Abort_Renderer);
+    EXPECT_THROW(Qv_Render(CMDEND), FatalReport) << method;
+    EXPECT_EQ(reports(), "FATAL_USER_ABORT");
+    expect_whole_picture();
+
+    Qv_Set_Error_Handler([](const QvErrorReport *report) {
+      if (report->severity == 5) throw FatalReport{report->label};
+      Qv_Abort_Renderer();
+    });
+    EXPECT_THROW(Qv_Render(CMDEND), FatalReport) << method;
+    install_test_handler();
+    expect_whole_picture();
+  }
+}
+
+TEST_F(RenderCallbackTest, RefusesWhatWouldPullTheSceneAway) {
+  static bool done;
+  for (const Code method : kMethods) {
+    qv_current_scene->opt.render_level = method;
+    done = false;
+    on_progress([] {
+      if (std::exchange(done, true)) return;
+      QdInt id = 0;
+      Qv_Render(CMDEND);
+      Qv_Remove(qk_object, "t", CMDEND);
+      Qv_Detach(qk_instance, "a", CMDEND);
+      Qv_Flush(qk_structures, CMDEND);
+      Qv_Scene_Maintenance(qk_add, &id, CMDEND);
+      Qv_Reset();
+    });
+    Qv_Render(CMDEND);
+    std::string refusals;
+    for (int i = 0; i < 6; ++i) refusals += i ? " ERR_DURING_RENDER" : "ERR_DURING_RENDER";
+    EXPECT_EQ(reports(), refusals) << method;
+    expect_whole_picture();
+  }
+}
+
+TEST_F(RenderCallbackTest, AJumpOutOfACallbackEndsTheRender) {
+  static std::jmp_buf way_out;
+  on_progress([] { std::longjmp(way_out, 1); });
+  if (setjmp(way_out) == 0) Qv_Render(CMDEND);
+  expect_whole_picture();
 }
 
 TEST_F(RenderCommandTest, Flush) {

@@ -65,6 +65,9 @@ typedef void (*QvUserConfirmHandler)(const QvUserConfirmRequest *request, QdInt 
  * installation and the current directory. */
 QUIVEX_API void Qv_Initialize(const char *home, const char *working_dir);
 QUIVEX_API void Qv_Reset(void);
+/* Ends the render that is running, from within any of its callbacks. It does what the interrupt
+ * handler's answer to abort does: a fatal report, which the error handler has to leave if the host
+ * is to survive. */
 QUIVEX_API void Qv_Abort_Renderer(void);
 QUIVEX_API void Qv_Exit_Cleanup(void);
 QUIVEX_API void Qv_Exit_Program(void);

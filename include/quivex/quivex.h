@@ -8,5 +8,6 @@
 #include "quivex/materials.h"
 #include "quivex/render.h"
 #include "quivex/scene.h"
+#include "quivex/script.h"
 
 #endif

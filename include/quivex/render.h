@@ -87,6 +87,10 @@ typedef struct QvMultiprocessorRequest {
 
 typedef void (*QvMultiprocessorCallback)(QvMultiprocessorRequest *request);
 
+/* Callbacks that a render makes may inquire. Refused with an error, until it has ended, are another
+ * render, and Qv_Reset, Qv_Scene_Maintenance, Qv_Flush, Qv_BDF_Read, Qv_Copy, Qv_Remove, Qv_Rename,
+ * Qv_Attach, Qv_Reattach, Qv_Detach and Qv_Surfacelink. Other commands that change what is rendered
+ * should wait as well. Qv_Abort_Renderer ends the render. */
 QUIVEX_API void Qv_Render(QdToken what, ...);
 
 QUIVEX_API void Qv_Camera(const char *name, ...);

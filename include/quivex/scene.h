@@ -45,7 +45,8 @@ typedef struct QvWalkInfo {
   uint8_t inherited_hidden;
 } QvWalkInfo;
 
-/* Results: 0 go on, 1 stop, 2 or 4 skip all below this node, 3 skip the node's own children. */
+/* The callback must not take nodes out of the tree, unless it then stops the walk.
+ * Results: 0 go on, 1 stop, 2 or 4 skip all below this node, 3 skip the node's own children. */
 typedef QdInt (*QvWalkTreeCallback)(QvWalkInfo *info, QdInt *result);
 
 QUIVEX_API void Qv_Scene_Maintenance(QdToken command, ...);

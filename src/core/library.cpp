@@ -24,6 +24,11 @@ namespace {
 
 QvUserInterruptHandler g_interrupt_handler = nullptr;
 QvUserConfirmHandler g_confirmation_handler = nullptr;
+uintptr_t g_running_render = 0;  ///< a stack address: what it calls lies below; 0 for none
+
+[[gnu::always_inline]] inline uintptr_t stack_address() {
+  return reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
+}
 
 /// Answers when the host has no handler of its own: goes on, and says so.
 void QV_Default_User_Confirmation_Handler(const QvUserConfirmRequest *request, QdInt *answer) {
@@ -89,6 +94,24 @@ void api_entry_check(const char *caller) {
   }
 }
 
+RunningRender::RunningRender() {
+  g_running_render = stack_address();
+}
+
+RunningRender::~RunningRender() {
+  g_running_render = 0;
+}
+
+bool is_rendering() {
+  return stack_address() < g_running_render;
+}
+
+bool refused_during_render(const char *caller) {
+  if (!is_rendering()) return false;
+  report(Severity::error, "ERR_DURING_RENDER", caller);
+  return true;
+}
+
 void abort_renderer() {
   if (!qv_lib_initialised || qv_abort_in_progress) return;
   struct Marks {
@@ -105,6 +128,7 @@ void abort_renderer() {
 }
 
 void forget_abort() {
+  g_running_render = 0;
   qv_abort_in_progress = false;
   qv_render_state.abort_request = 0;
 }
@@ -176,7 +200,7 @@ void Qv_Initialize(const char *home, const char *working_dir) {
 
 void Qv_Reset() {
   clear_last_error();
-  if (!qv_lib_initialised) return;
+  if (!qv_lib_initialised || refused_during_render("Qv_Reset()")) return;
   // The environment goes last: deleting scenes may report, which needs the message files.
   delete_all_scenes();
   ensure_scene();
@@ -186,6 +210,10 @@ void Qv_Reset() {
 
 void Qv_Abort_Renderer() {
   clear_last_error();
+  // The render must not go on without its pass: only a fatal report never returns to it.
+  if (is_rendering() && !qv_abort_in_progress) {
+    report(Severity::fatal, "FATAL_USER_ABORT", "Qv_Abort_Renderer()");
+  }
   abort_renderer();
 }
 

@@ -1,6 +1,8 @@
 // The library's life cycle and the entry guard of the exported commands.
 #pragma once
 
+#include <cstddef>
+
 #include "quivex/core.h"
 
 namespace qv {
@@ -19,6 +21,25 @@ void api_entry_check(const char *caller);
 void api_definition_entry_check(const char *caller);
 
 void check_lib_initialized(const char *caller);
+
+/// Stands on the stack while Qv_Render works, so that commands of the host's callbacks are known.
+/// A host may leave a callback by a jump, which runs no destructor. Its next commands are then
+/// called from about where it had called Qv_Render, not from below this object: `room` keeps the
+/// two apart.
+class RunningRender {
+ public:
+  [[gnu::noinline]] RunningRender();
+  ~RunningRender();
+  RunningRender(const RunningRender &) = delete;
+
+ private:
+  [[maybe_unused]] std::byte room_[size_t{16} << 10];
+};
+
+/// True within a callback that a running Qv_Render has made.
+bool is_rendering();
+/// For commands that would take from a render what it works with: true after a report.
+bool refused_during_render(const char *caller);
 
 /// Tears down a render or an image save that is under way.
 void abort_renderer();

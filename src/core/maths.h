@@ -11,6 +11,8 @@
 
 namespace qv {
 
+struct RandomSeeds;
+
 // --- vectors ------------------------------------------------------------------------------------
 
 inline QdVector operator+(const QdVector &a, const QdVector &b) {
@@ -213,7 +215,8 @@ inline QvPoint transform_point_by_kind(const QvPoint &p, const QdMatrix &m, Matr
 
 // --- random numbers -----------------------------------------------------------------------------
 
-/// The next number in 0..1 of the current scene's repeatable sequence.
+/// The next number in 0..1 of a repeatable sequence, without seeds of the current scene's.
+float random_wichmann_hill(RandomSeeds &seeds);
 float random_wichmann_hill();
 
 // --- printing -----------------------------------------------------------------------------------

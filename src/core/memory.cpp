@@ -1,5 +1,6 @@
 #include "core/memory.h"
 
+#include <malloc.h>
 #include <sys/mman.h>
 
 #include <algorithm>
@@ -29,6 +30,10 @@ void *allocate_large(size_t bytes) {
 
 void free_large(void *block) {
   ::operator delete(block, std::align_val_t(kHugePage));
+}
+
+void heap_shrink() {
+  malloc_trim(0);
 }
 
 void report_out_of_memory(const char *caller, size_t bytes) {

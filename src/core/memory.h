@@ -22,6 +22,9 @@ inline constexpr size_t kLargeBlock = size_t{4} << 20;
 void *allocate_large(size_t bytes);  ///< null when there is no memory
 void free_large(void *block);
 
+/// Gives freed memory back to the system.
+void heap_shrink();
+
 template <class T>
 struct CountingAllocator {
   using value_type = T;

@@ -27,7 +27,7 @@ constexpr auto kSortedWords = [] {
 }();
 
 constexpr Word kProcTextures[] = {
-#define QV_PROC_TEXTURE(name, code) {name, code},
+#define QV_PROC_TEXTURE(name, code) {#name, code},
 #include "core/vocabulary.def"
 #undef QV_PROC_TEXTURE
     {"XYZ1", tok::XYZ1}, {"YIQ", tok::YIQ}, {"bump", tok::BUMP}, {"cmy", tok::CMY},

@@ -59,6 +59,7 @@ struct Section {
   // turn in radians, both per piece of the path.
   Vector3d growth = {};
   double spin = 0;
+  Vector3d inner_scale = {1, 1, 1};  ///< a little further in, for the normals of a tip
 
   void sample(const Gencyl &gencyl, const CurvePoint &point, const Vanishing &vanishing,
               GridSample &out) const {
@@ -67,7 +68,10 @@ struct Section {
     out.position = (path.position + frame.x * x + frame.y * y).to_float();
     if (!g_pipe_wants.vertex_attributes) return;
 
-    const Vector3d around = frame.x * (t.x * scale.x) + frame.y * (t.y * scale.y);
+    Vector3d around = frame.x * (t.x * scale.x) + frame.y * (t.y * scale.y);
+    if (vanishing.vanishes(around)) {
+      around = frame.x * (t.x * inner_scale.x) + frame.y * (t.y * inner_scale.y);
+    }
     const Vector3d along = path.tangent + frame.x * (p.x * growth.x + y * spin) +
                            frame.y * (p.y * growth.y - x * spin);
     out.normal = vanishing.normal(along, around);
@@ -156,6 +160,8 @@ void Gencyl::render() {
     if (!settings.scales.empty()) {
       section.scale = settings.scales[k].position;
       section.growth = settings.scales[k].tangent;
+      const double place = static_cast<double>(k) / last;
+      section.inner_scale = section.scale + section.growth * (further_in(place) - place);
     }
     const QdVector colour =
         settings.colours.empty()

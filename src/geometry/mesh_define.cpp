@@ -290,7 +290,9 @@ bool define_indexedpolygons(Args &args) {
       case kw_indiceoffset:
         return args.parse_long(mesh.index_offset);
       case kw_clockwise:
-        return args.parse_onoff(mesh.clockwise);
+        // The word `enabled` may be left out.
+        return find_token(args.peek()) == qk_enabled ? args.parse_enabled(mesh.clockwise)
+                                                     : args.parse_onoff(mesh.clockwise);
       case kw_boundingbox: {
         QvBoundingBox box;
         if (!args.parse_vector(box.minimum) || !args.parse_vector(box.maximum)) return false;

@@ -12,8 +12,8 @@ namespace qv {
 
 namespace {
 
-/// The basis functions of one direction at all of its samples. At each, only `order` of them are
-/// not 0.
+/// The basis functions of one direction at all of its samples, or next to them where the surface
+/// has a pole. At each, only `order` of them are not 0.
 class NurbBasis {
  public:
   struct Sample {
@@ -22,14 +22,17 @@ class NurbBasis {
     const double *slopes;  ///< their derivatives
   };
 
-  NurbBasis(const NurbDirection &direction, int subdivisions)
+  enum class Place { samples, further_in };
+
+  NurbBasis(const NurbDirection &direction, int subdivisions, Place place)
       : order_(direction.order),
         spans_(subdivisions + 1),
         values_(2 * order_ * (subdivisions + 1)) {
     vec<double> left(order_), right(order_);
     for (int i = 0; i <= subdivisions; ++i) {
+      const double along_range = place == Place::samples ? parameter(i) : further_in(parameter(i));
       const double t = std::lerp(static_cast<double>(direction.minimum),
-                                 static_cast<double>(direction.maximum), parameter(i));
+                                 static_cast<double>(direction.maximum), along_range);
       evaluate(direction, t, i, left, right);
     }
   }
@@ -50,9 +53,6 @@ class NurbBasis {
     // The span that holds t: its ends differ, so nothing below divides by 0.
     size_t span = std::upper_bound(&knots[order_], &knots[direction.points], t) - &knots[0] - 1;
     while (knots[span] == knots[span + 1]) --span;
-    // The functions end just before the last knot.
-    if (const double end = knots.back(); t >= end)
-      t = end - 1e-4 * std::min(1.0, end - knots[span]);
     spans_[i] = span;
 
     // From the functions of order k those of order k + 1, in place.
@@ -97,6 +97,37 @@ struct WeightedSum {
   }
 };
 
+/// What the control points with the same u come to at one v.
+struct Column {
+  WeightedSum value, slope;  ///< a control point of the curve along u; its derivative towards v
+};
+Column blend_column(const NurbPatch &patch, size_t i, const NurbBasis::Sample &at_v) {
+  Column column;
+  const QvPoint *point = &patch.points[at_v.first * patch.u.points + i];
+  for (int k = 0; k < patch.v.order; ++k, point += patch.u.points) {
+    column.value.add(*point, at_v.values[k]);
+    column.slope.add(*point, at_v.slopes[k]);
+  }
+  return column;
+}
+
+struct SurfacePoint {
+  Vector3d position, du, dv;
+};
+/// From the columns that count there, one for each function of u.
+SurfacePoint blend_row(std::span<const Column> columns, const NurbBasis::Sample &at_u) {
+  WeightedSum sum, sum_u, sum_v;
+  for (size_t k = 0; k < columns.size(); ++k) {
+    sum.add(columns[k].value, at_u.values[k]);
+    sum_u.add(columns[k].value, at_u.slopes[k]);
+    sum_v.add(columns[k].slope, at_u.values[k]);
+  }
+  const double scale = 1 / sum.weight;
+  const Vector3d position = sum.point * scale;
+  return {position, (sum_u.point - position * sum_u.weight) * scale,
+          (sum_v.point - position * sum_v.weight) * scale};
+}
+
 /// The texture coordinates at a place between the corners. s and t run from 0 to 1.
 QdVector corner_texture(const std::array<float, 8> &corners, double s, double t) {
   const double weights[] = {(1 - s) * (1 - t), s * (1 - t), s * t, (1 - s) * t};
@@ -119,46 +150,37 @@ double texture_parameter(const NurbDirection &direction, double along_range) {
 void NurbPatch::render() {
   if (!(u.minimum < u.maximum && v.minimum < v.maximum)) return;
   const auto &defaults = qv_current_scene->opt.subdivisions;
-  const NurbBasis u_basis(u, u.subdivisions >= 1 ? u.subdivisions : defaults.nurb_u);
-  const NurbBasis v_basis(v, v.subdivisions >= 1 ? v.subdivisions : defaults.nurb_v);
+  const int u_steps = u.subdivisions >= 1 ? u.subdivisions : defaults.nurb_u;
+  const int v_steps = v.subdivisions >= 1 ? v.subdivisions : defaults.nurb_v;
+  using Place = NurbBasis::Place;
+  const NurbBasis u_basis(u, u_steps, Place::samples), v_basis(v, v_steps, Place::samples);
+  const NurbBasis u_inner(u, u_steps, Place::further_in), v_inner(v, v_steps, Place::further_in);
   const double u_range = static_cast<double>(u.maximum) - u.minimum;
   const double v_range = static_cast<double>(v.maximum) - v.minimum;
   const PipeWants wants = g_pipe_wants;
   Vanishing vanishing;
   for (const QvPoint &point : points) vanishing.include(xyz(point));
 
-  // The control points of the curve along u at the current v, and of its derivative towards v.
-  vec<WeightedSum> curve(u.points), across(u.points);
+  vec<Column> columns(u.points), inner_columns(u.order);
   GridRows rows(u_basis.samples());
   for (size_t j = 0; j < v_basis.samples(); ++j) {
-    const NurbBasis::Sample at_v = v_basis[j];
-    for (int i = 0; i < u.points; ++i) {
-      curve[i] = across[i] = {};
-      const QvPoint *point = &points[at_v.first * u.points + i];
-      for (size_t k = 0; k < v_basis.order(); ++k, point += u.points) {
-        curve[i].add(*point, at_v.values[k]);
-        if (wants.vertex_attributes) across[i].add(*point, at_v.slopes[k]);
-      }
-    }
+    for (int i = 0; i < u.points; ++i) columns[i] = blend_column(*this, i, v_basis[j]);
     const double t = wants.uv ? texture_parameter(v, v_basis.parameter(j)) : 0;
 
     for (size_t i = 0; i < u_basis.samples(); ++i) {
       const NurbBasis::Sample at_u = u_basis[i];
-      WeightedSum sum, sum_u, sum_v;
-      for (size_t k = 0; k < u_basis.order(); ++k) {
-        sum.add(curve[at_u.first + k], at_u.values[k]);
-        if (wants.vertex_attributes) {
-          sum_u.add(curve[at_u.first + k], at_u.slopes[k]);
-          sum_v.add(across[at_u.first + k], at_u.values[k]);
-        }
-      }
-      const double scale = 1 / sum.weight;
-      const Vector3d position = sum.point * scale;
+      SurfacePoint point = blend_row({&columns[at_u.first], u_basis.order()}, at_u);
       GridSample &sample = rows.current[i];
-      sample.position = position.to_float();
+      sample.position = point.position.to_float();
       if (wants.vertex_attributes) {
-        const Vector3d du = (sum_u.point - position * sum_u.weight) * (scale * u_range);
-        const Vector3d dv = (sum_v.point - position * sum_v.weight) * (scale * v_range);
+        if (!vanishing.spans_plane(point.du * u_range, point.dv * v_range)) {
+          const NurbBasis::Sample inner = u_inner[i];
+          for (size_t k = 0; k < inner_columns.size(); ++k) {
+            inner_columns[k] = blend_column(*this, inner.first + k, v_inner[j]);
+          }
+          point = blend_row(inner_columns, inner);
+        }
+        const Vector3d du = point.du * u_range, dv = point.dv * v_range;
         sample.normal = reverse_normals ? vanishing.normal(du, dv) : vanishing.normal(dv, du);
         if (wants.tangents) {
           sample.tangent_u = vanishing.direction(du, {1, 0, 0});

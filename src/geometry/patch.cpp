@@ -12,63 +12,85 @@ namespace {
 
 /// How much each of four control points weighs at one parameter, and in the derivative there.
 struct PatchWeights {
-  double parameter;
   double value[4], slope[4];
 };
 
-vec<PatchWeights> patch_weights(const SplineBasis &basis, int subdivisions) {
-  const auto &m = setup_bicubic_matrix(basis).m;
-  vec<PatchWeights> weights(subdivisions + 1);
-  for (int i = 0; i <= subdivisions; ++i) {
-    const double t = static_cast<double>(i) / subdivisions;
-    weights[i].parameter = t;
-    for (int k = 0; k < 4; ++k) {
-      weights[i].value[k] = ((m[0][k] * t + m[1][k]) * t + m[2][k]) * t + m[3][k];
-      weights[i].slope[k] = (3 * m[0][k] * t + 2 * m[1][k]) * t + m[2][k];
-    }
+PatchWeights weights_at(const BasisMatrix &basis, double t) {
+  const auto &m = basis.m;
+  PatchWeights weights;
+  for (int k = 0; k < 4; ++k) {
+    weights.value[k] = ((m[0][k] * t + m[1][k]) * t + m[2][k]) * t + m[3][k];
+    weights.slope[k] = (3 * m[0][k] * t + 2 * m[1][k]) * t + m[2][k];
   }
   return weights;
+}
+
+struct PatchSample {
+  double parameter;
+  PatchWeights here, further_in;
+};
+
+vec<PatchSample> patch_samples(const SplineBasis &basis, int subdivisions) {
+  const BasisMatrix matrix = setup_bicubic_matrix(basis);
+  vec<PatchSample> samples(subdivisions + 1);
+  for (int i = 0; i <= subdivisions; ++i) {
+    const double t = static_cast<double>(i) / subdivisions;
+    samples[i] = {t, weights_at(matrix, t), weights_at(matrix, further_in(t))};
+  }
+  return samples;
 }
 
 Vector3d blend(const Vector3d (&p)[4], const double (&weights)[4]) {
   return p[0] * weights[0] + p[1] * weights[1] + p[2] * weights[2] + p[3] * weights[3];
 }
 
+/// The control points of the curve along u at one v, and of its derivative towards v.
+struct PatchCurve {
+  Vector3d value[4], slope[4];
+
+  PatchCurve(const QdVector *corner, int stride, const PatchWeights &at_v) {
+    for (int k = 0; k < 4; ++k) {
+      for (int q = 0; q < 4; ++q) {
+        const Vector3d point = corner[q * stride + k];
+        value[k] += point * at_v.value[q];
+        slope[k] += point * at_v.slope[q];
+      }
+    }
+  }
+};
+
 }  // namespace
 
 void BicubicPatch::render() {
   const auto &defaults = qv_current_scene->opt.subdivisions;
-  const vec<PatchWeights> u_weights =
-      patch_weights(u.basis, u.subdivisions >= 1 ? u.subdivisions : defaults.patch_u);
-  const vec<PatchWeights> v_weights =
-      patch_weights(v.basis, v.subdivisions >= 1 ? v.subdivisions : defaults.patch_v);
+  const vec<PatchSample> u_samples =
+      patch_samples(u.basis, u.subdivisions >= 1 ? u.subdivisions : defaults.patch_u);
+  const vec<PatchSample> v_samples =
+      patch_samples(v.basis, v.subdivisions >= 1 ? v.subdivisions : defaults.patch_v);
   const int u_pieces = u.points - 3, v_pieces = v.points - 3;
   const PipeWants wants = g_pipe_wants;
   Vanishing vanishing;
   for (const QdVector &point : points) vanishing.include(point);
 
-  GridRows rows(u_weights.size());
+  GridRows rows(u_samples.size());
   for (int b = 0; b < v_pieces; ++b) {
     for (int c = 0; c < u_pieces; ++c) {
       const QdVector *const corner = &points[static_cast<size_t>(b) * u.points + c];
-      for (size_t j = 0; j < v_weights.size(); ++j) {
-        // The control points of the curve along u, and of its derivative towards v.
-        Vector3d curve[4], across[4];
-        for (int k = 0; k < 4; ++k) {
-          for (int q = 0; q < 4; ++q) {
-            const Vector3d point = corner[q * u.points + k];
-            curve[k] += point * v_weights[j].value[q];
-            across[k] += point * v_weights[j].slope[q];
-          }
-        }
-        for (size_t i = 0; i < u_weights.size(); ++i) {
-          const PatchWeights &at = u_weights[i];
+      for (size_t j = 0; j < v_samples.size(); ++j) {
+        const PatchCurve curve(corner, u.points, v_samples[j].here);
+        for (size_t i = 0; i < u_samples.size(); ++i) {
+          const PatchSample &at = u_samples[i];
           GridSample &sample = rows.current[i];
-          sample.position = blend(curve, at.value).to_float();
+          sample.position = blend(curve.value, at.here.value).to_float();
           sample.uv = {static_cast<float>((c + at.parameter) / u_pieces),
-                       static_cast<float>((b + v_weights[j].parameter) / v_pieces), 0};
+                       static_cast<float>((b + v_samples[j].parameter) / v_pieces), 0};
           if (wants.vertex_attributes) {
-            const Vector3d du = blend(curve, at.slope), dv = blend(across, at.value);
+            Vector3d du = blend(curve.value, at.here.slope), dv = blend(curve.slope, at.here.value);
+            if (!vanishing.spans_plane(du, dv)) {
+              const PatchCurve inner(corner, u.points, v_samples[j].further_in);
+              du = blend(inner.value, at.further_in.slope);
+              dv = blend(inner.slope, at.further_in.value);
+            }
             sample.normal = vanishing.normal(du, dv);
             if (wants.tangents) {
               const bool pole = vanishing.vanishes(du) || vanishing.vanishes(dv);

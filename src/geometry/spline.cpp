@@ -85,11 +85,15 @@ QdVector Vanishing::direction(const Vector3d &derivative, const QdVector &otherw
   return (derivative * (1 / std::sqrt(dot(derivative, derivative)))).to_float();
 }
 
-QdVector Vanishing::normal(const Vector3d &a, const Vector3d &b) const {
+bool Vanishing::spans_plane(const Vector3d &a, const Vector3d &b) const {
   const Vector3d n = cross(a, b);
-  const double squared = dot(n, n);
-  if (squared <= limit_ * limit_ * std::max(dot(a, a), dot(b, b))) return {0, 1, 0};
-  return (n * (1 / std::sqrt(squared))).to_float();
+  return dot(n, n) > limit_ * limit_ * std::max(dot(a, a), dot(b, b));
+}
+
+QdVector Vanishing::normal(const Vector3d &a, const Vector3d &b) const {
+  if (!spans_plane(a, b)) return {0, 1, 0};
+  const Vector3d n = cross(a, b);
+  return (n * (1 / std::sqrt(dot(n, n)))).to_float();
 }
 
 }  // namespace qv

@@ -88,6 +88,13 @@ vec<CurvePoint> spline_curve(std::span<const QdVector> controls, const SplineBas
 
 // --- directions ---------------------------------------------------------------------------------
 
+/// Where an edge of a surface shrinks to a point, the derivatives there span no plane. Those of a
+/// place next to it, towards the middle of the range from 0 to 1, do.
+inline double further_in(double parameter) {
+  constexpr double kStep = 1e-4;
+  return parameter < 0.5 ? parameter + kStep : parameter - kStep;
+}
+
 /// Tells derivatives that vanish, where control points coincide, from those of small shapes.
 class Vanishing {
  public:
@@ -102,6 +109,8 @@ class Vanishing {
   bool vanishes(const Vector3d &derivative) const {
     return dot(derivative, derivative) <= limit_ * limit_;
   }
+  /// False where one vanishes or both are parallel.
+  bool spans_plane(const Vector3d &a, const Vector3d &b) const;
   /// The unit vector along a x b, or (0, 1, 0) where one vanishes or both are parallel.
   QdVector normal(const Vector3d &a, const Vector3d &b) const;
 

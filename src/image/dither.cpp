@@ -163,7 +163,7 @@ class PaletteMap {
                                        28.05 * clamp_unit(colour.b));
     if (level == 0) return 0;
     return dithered_ ? dither(*tables_[0], static_cast<uint8_t>(level), x, y)
-                     : level * (shades_[0] - 1) / 255;
+                     : (level * (shades_[0] - 1) + 127) / 255;
   }
   int cube_index(int x, int y, const QdColor &colour) const {
     const int red = shade_index(0, x, y, colour.r);
@@ -172,8 +172,7 @@ class PaletteMap {
   }
   int shade_index(int channel, int x, int y, float value) const {
     if (dithered_) return dither(*tables_[channel], colour_byte(value), x, y);
-    constexpr double kRounding = 1e-5;  // a palette's own colour finds its place
-    return static_cast<int>((shades_[channel] - 1) * double{clamp_unit(value)} + kRounding);
+    return static_cast<int>((shades_[channel] - 1) * double{clamp_unit(value)} + 0.5);
   }
 
   const QvDitherTable *tables_[3];

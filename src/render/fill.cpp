@@ -192,14 +192,19 @@ void find_thin_gradients(Triangle v, Piece &out) {
 }
 
 /// False for a triangle within one sample. One between two rows is made to cover the upper one,
-/// from its left to its right end, so that thin things do not vanish.
+/// from its left to its right end, so that thin things do not vanish. One that stands on the lower
+/// row covers that: below it there may be nothing else, as at the image's edge.
 bool is_visible(Triangle &v) {
   const auto same = [&](float ScreenVertex::*axis) {
     const int whole = static_cast<int>(v[0].*axis);
     return whole == static_cast<int>(v[1].*axis) && whole == static_cast<int>(v[2].*axis);
   };
   if (!same(&ScreenVertex::y)) return true;
-  if (same(&ScreenVertex::x)) return false;
+  const float low = std::trunc(v[0].y), column = std::trunc(v[0].x);
+  if (same(&ScreenVertex::x)) {
+    return std::ranges::any_of(v, [&](const auto &p) { return p.x == column && p.y == low; });
+  }
+  if (std::ranges::count(v, low, &ScreenVertex::y) == 2) return true;
   const auto [left, right] = std::ranges::minmax(v, {}, &ScreenVertex::x);
   const auto row = static_cast<float>(round_up(right.y));
   v = {left, right, left};

@@ -7,7 +7,7 @@
 #include <span>
 #include <vector>
 
-#include "render/lanes.h"
+#include "core/lanes.h"
 
 namespace qv {
 

@@ -1,6 +1,7 @@
 // Lights of the scene, and their way into eye space.
 #include "render/light.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "core/report.h"
@@ -101,12 +102,19 @@ void xform_position(QvLight &light, const QdMatrix &carrier) {
   const Settings &settings = light.settings;
   light.eye_position = to_eye(settings.shine_from);
   if (settings.model != tok::LIGHT_SPOT) return;
-  if (qv_current_scene->opt.shading != tok::SMOOTH_SHADING) {
+  if (const Code shading = qv_current_scene->opt.shading;
+      shading != tok::SMOOTH_SHADING && shading != tok::OFF) {
     report(Severity::warning, "ERR_SPOT_GOUR", "xform_lights_to_eye_space()", light.name);
   }
   if (settings.dropoff > 0) {
     light.eye_direction = unit_direction(light.eye_position - to_eye(settings.shine_at));
   }
+}
+
+/// True for a surface that is lit in an unshaded scene too.
+bool is_lit_by_itself(const Surface_Type &surface) {
+  return surface.shading_override == tok::FLAT_SHADING ||
+         surface.shading_override == tok::GOURAUD_SHADING;
 }
 
 }  // namespace
@@ -232,8 +240,9 @@ void detach_instance_from_lights(const QvInstance &instance) {
 
 void xform_lights_to_eye_space(Follow follow) {
   const SceneOptions &options = qv_current_scene->opt;
-  if (options.shading == tok::OFF) return;
-  const bool shadows = options.shadows && options.render_level != tok::WIREFRAME;
+  const bool unshaded = options.shading == tok::OFF;
+  if (unshaded && !std::ranges::any_of(qv_current_scene->surfaces, is_lit_by_itself)) return;
+  const bool shadows = !unshaded && options.shadows && options.render_level != tok::WIREFRAME;
   for (QvLight &light : qv_current_scene->lights) {
     if (!light.settings.enabled) continue;
     if (shadows && !light.shadow_maps.empty()) load_light_shadowmaps(light);

@@ -17,6 +17,9 @@ void set_instance_view_matrices(const QdMatrix &primitive_to_world,
   g_view.primitive_to_eye = matrix_multiply(primitive_to_world, g_view.world_to_eye);
   g_view.eye_to_primitive = matrix_multiply(g_view.eye_to_world, world_to_primitive);
   g_view.eye_up = transform_vector({0, 1, 0}, g_view.eye_to_world);
+  // Eye space is left-handed, the others are not.
+  QdMatrix adjoint;
+  g_view.mirrored = matrix_adjoint_det(g_view.primitive_to_eye, adjoint) > 0;
 }
 
 void setup_view_mapping(const Camera_Type &camera) {

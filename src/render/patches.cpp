@@ -80,9 +80,9 @@ Patches::Owner Patches::plain(const QvRgba &colour) {
   return static_cast<Owner>(plain_.size() - 1);
 }
 
-int Patches::await_light(const ScreenPolygon &polygon, int vertices) {
+int Patches::await_light(const ScreenPolygon &polygon, int vertices, bool blended) {
   if (unlit_.count + vertices > kLanes || &polygon.surface != unlit_.surface ||
-      polygon.instance != unlit_.instance) {
+      polygon.instance != unlit_.instance || blended == unlit_.triangles.empty()) {
     light_vertices();
     unlit_.surface = &polygon.surface;
     unlit_.instance = polygon.instance;
@@ -92,7 +92,7 @@ int Patches::await_light(const ScreenPolygon &polygon, int vertices) {
 
 void Patches::add_flat(const ScreenPolygon &polygon) {
   const QvPipePoly &poly = polygon.poly;
-  const int place = await_light(polygon, 1);
+  const int place = await_light(polygon, 1, false);
   unlit_.vertices.set(place, poly.vertices[0], vector_to_point(polygon.plane.normal),
                       poly.colours[0]);
   append(plain_, kClear);
@@ -109,7 +109,7 @@ void Patches::add_gouraud(const ScreenPolygon &polygon,
     for (const TriangleGradients &gradients : triangles) add_blend(gradients, poly.colours);
     return;
   }
-  const int place = await_light(polygon, count);
+  const int place = await_light(polygon, count, true);
   for (int i = 0; i < count; ++i) {
     unlit_.vertices.set(place + i, poly.vertices[i], poly.normals[i], poly.colours[i]);
   }
@@ -138,9 +138,12 @@ void Patches::light_vertices() {
 
 Patches::Blend Patches::make_blend(const TriangleGradients &gradients, const QvRgba *colours) {
   const auto [a, b, c] = gradients.corners;
-  return {gradients.x, gradients.y, gradients(colours[a].r, colours[b].r, colours[c].r),
+  return {gradients.x,
+          gradients.y,
+          gradients(colours[a].r, colours[b].r, colours[c].r),
           gradients(colours[a].g, colours[b].g, colours[c].g),
-          gradients(colours[a].b, colours[b].b, colours[c].b)};
+          gradients(colours[a].b, colours[b].b, colours[c].b),
+          gradients(colours[a].a, colours[b].a, colours[c].a)};
 }
 
 void Patches::add_blend(const TriangleGradients &gradients, const QvRgba *colours) {
@@ -202,7 +205,8 @@ class Patches::RowShader {
         result = select(same,
                         {clamped(value_at(patch, patch.red, place)),
                          clamped(value_at(patch, patch.green, place)),
-                         clamped(value_at(patch, patch.blue, place)), lanes(1)},
+                         clamped(value_at(patch, patch.blue, place)),
+                         clamped(value_at(patch, patch.alpha, place))},
                         result);
       }
     }

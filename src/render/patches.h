@@ -66,7 +66,7 @@ class Patches {
 
   struct Blend {
     float x, y;
-    Gradient red, green, blue;
+    Gradient red, green, blue, alpha;
   };
   struct Lit {
     float x, y;
@@ -77,8 +77,9 @@ class Patches {
   };
   class RowShader;
 
-  /// Makes room among the vertices that wait; answers the first place.
-  int await_light(const ScreenPolygon &polygon, int vertices);
+  /// Makes room among the vertices that wait, all for blends or all for plain patches; answers the
+  /// first place.
+  int await_light(const ScreenPolygon &polygon, int vertices, bool blended);
   static Blend make_blend(const TriangleGradients &gradients, const QvRgba *colours);
 
   Grid grid_;

@@ -51,7 +51,9 @@ SurfacePlan make_plan(const Surface_Type &surface) {
       plan.shading = VertexShading::gouraud;
     }
   }
-  plan.dims_transparent = lit && either(tok::OFF) && opt.transparency;
+  // The light of vertices has been weighted already.
+  plan.dims_transparent =
+      plan.shading == VertexShading::none && lit && either(tok::OFF) && opt.transparency;
 
   if (method.has(MethodTraits::draws_lines)) {
     plan.attributes = kHasPosition;
@@ -166,9 +168,10 @@ QvPipeFacet plane_of(const QvPipePoly &poly, const QdMatrix &normals_to_eye) {
     vector_normalize_length(plane.normal);
     plane.valid = true;
   } else {
-    // Eye space is left-handed, so the vertices run the other way round.
+    // Eye space is left-handed, so the vertices run the other way round there, unless a mirror
+    // turns them once more.
     plane.valid = polygon_normal_newell(vertices_of(poly), plane.normal);
-    plane.normal = -plane.normal;
+    if (!g_view.mirrored) plane.normal = -plane.normal;
   }
   plane.d = -dot(plane.normal, xyz(poly.vertices[0]));
   return plane;

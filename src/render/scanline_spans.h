@@ -9,7 +9,7 @@
 #include <span>
 
 #include "core/memory.h"
-#include "render/lanes.h"
+#include "core/lanes.h"
 #include "render/pass.h"
 
 namespace qv {

@@ -7,7 +7,7 @@
 #include <type_traits>
 
 #include "core/maths.h"
-#include "render/lanes.h"
+#include "core/lanes.h"
 #include "render/pass_lights.h"
 #include "scene/surface.h"
 

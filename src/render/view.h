@@ -14,6 +14,7 @@ namespace qv {
 
 struct ViewState {
   QdMatrix primitive_to_eye = {}, eye_to_primitive = {};
+  bool mirrored = false;  ///< by the camera or the instance: what turned left turns right
   QdMatrix world_to_eye = {}, eye_to_world = {};
   QdMatrix world_to_ndc = {}, eye_to_ndc = {}, ndc_to_eye = {};  // the divisor is in column 2
   QdMatrix texture_to_ndc = {}, ndc_to_texture = {};

@@ -55,6 +55,9 @@ PolygonBuffer::PolygonBuffer(Order order, size_t most_patch_bytes)
 // -----------------------------------------------------------------------------------------
 
 void PolygonBuffer::draw(const ScreenPolygon &polygon) {
+  if (!qv_current_scene->opt.transparency) {
+    for (int i = 0; i < polygon.poly.num_colours; ++i) polygon.poly.colours[i].a = 1;
+  }
   const Code shading = shading_in_force(polygon.surface);
   place_vertices(polygon, shading == tok::OFF);
   switch (shading) {

@@ -33,6 +33,7 @@ void Qv_Attach(QdToken kind, ...) {
   QV_ARGS(args, "Qv_Attach()", kind);
   const char *caller = args.caller();
   api_entry_check(caller);
+  if (refused_during_render(caller)) return;
   const char *name = next_text(args);
   QdToken parent_kind = next_text(args);
   const char *parent = next_text(args);
@@ -56,6 +57,7 @@ void Qv_Reattach(QdToken kind, ...) {
   QV_ARGS(args, "Qv_Reattach()", kind);
   const char *caller = args.caller();
   api_entry_check(caller);
+  if (refused_during_render(caller)) return;
   const char *name = next_text(args);
   QdToken parent_kind = next_text(args);
   const char *parent = next_text(args);
@@ -75,6 +77,7 @@ void Qv_Detach(QdToken kind, ...) {
   QV_ARGS(args, "Qv_Detach()", kind);
   const char *caller = args.caller();
   api_entry_check(caller);
+  if (refused_during_render(caller)) return;
   const char *name = next_text(args);
   if (!args.expect_end() || !(kind = QV_Check_Token(caller, kind)) || !can_hang(caller, kind) ||
       !check_handle_name(caller, name)) {
@@ -93,6 +96,7 @@ void Qv_Surfacelink(QdToken what, ...) {
   QV_ARGS(args, "Qv_Surfacelink()", what);
   const char *caller = args.caller();
   api_entry_check(caller);
+  if (refused_during_render(caller)) return;
   const char *surface = next_text(args);
   QdToken kind = next_text(args);
   const char *name = next_text(args);

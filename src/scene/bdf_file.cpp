@@ -299,6 +299,7 @@ void Qv_BDF_Read(const char *file_name, QdInt *status, ...) {
   QV_ARGS(args, kReadCaller, status);
   *status = 1;
   api_entry_check(args.caller());
+  if (refused_during_render(args.caller())) return;
   ReadRequest request;
   if (!check_handle_name(args.caller(), file_name, true) || !parse_read_request(args, request)) {
     return;

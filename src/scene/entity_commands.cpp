@@ -92,12 +92,13 @@ void Qv_Copy(QdToken given_kind, ...) {
   if (!copy) return report_bad_kind(args, kind);
   const char *from = static_cast<const char *>(source),
              *to = static_cast<const char *>(destination);
-  if (are_names(args, from, to)) copy(from, to);
+  if (!refused_during_render(args.caller()) && are_names(args, from, to)) copy(from, to);
 }
 
 void Qv_Remove(QdToken given_kind, ...) {
   QV_ARGS(args, "Qv_Remove()", given_kind);
   api_entry_check(args.caller());
+  if (refused_during_render(args.caller())) return;
   const char *name = next_name(args);
   if (!args.expect_end()) return;
   const Code kind = named_kind(args, given_kind);
@@ -107,6 +108,7 @@ void Qv_Remove(QdToken given_kind, ...) {
 void Qv_Rename(QdToken given_kind, ...) {
   QV_ARGS(args, "Qv_Rename()", given_kind);
   api_entry_check(args.caller());
+  if (refused_during_render(args.caller())) return;
   const char *old_name = next_name(args), *new_name = next_name(args);
   if (!args.expect_end()) return;
   const Code kind = named_kind(args, given_kind);

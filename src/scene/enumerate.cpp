@@ -165,7 +165,9 @@ int call_back(const EnumerateRequest &request, const std::vector<EnumerateMatch>
     if (!request.sub_kind) continue;
     info.second_name_bytes += static_cast<QdInt>(match.second_name.size() + 1);
   }
+  const int32_t scene = qv_current_scene->id;
   for (const EnumerateMatch &match : matches) {
+    if (!scene_exists(scene)) break;  // its lists are gone as well
     if (!locate(match, info)) continue;
     if (request.callback(&info) != 0) break;
     ++info.call_index;

@@ -3,6 +3,7 @@
 
 #include "core/args.h"
 #include "core/library.h"
+#include "core/memory.h"
 #include "core/report.h"
 #include "quivex/scene.h"
 #include "scene/services.h"
@@ -15,7 +16,7 @@ struct RenderRequest {
   bool selected = false;
   bool changed_selection = false;
   float image_aspect = -1;
-  const float *crop = nullptr;  ///< the extent across, then up, 0 to 1; null: the whole view
+  const float *crop = nullptr;  ///< x0, y0, x1, y1, from 0 to 1; null: the whole view
   QvRenderStatistics *statistics = nullptr;
 };
 
@@ -86,6 +87,7 @@ bool uses_maps(const SceneOptions &opt) {
 }
 
 void render(const RenderRequest &request) {
+  const RunningRender running;
   const SceneOptions &opt = qv_current_scene->opt;
   if (opt.shadows && uses_maps(opt)) Qv_Create_All_Shadowmaps();
   if (opt.compute_autoreflectmaps && opt.texturing && uses_maps(opt)) QV_Auto_Envmaps_Entry();
@@ -102,6 +104,7 @@ void render(const RenderRequest &request) {
     render_world();
   }
   if (request.statistics) get_render_statistics(*request.statistics);
+  heap_shrink();
 }
 
 /// Frees the data of the entity that the list names behind `qualifier`, or without a name of all.
@@ -167,6 +170,7 @@ void Qv_Render(QdToken what, ...) {
   QV_ARGS(args, "Qv_Render()", what);
   args.prepend(what);
   api_entry_check(args.caller());
+  if (refused_during_render(args.caller())) return;
   RenderRequest request;
   if (parse_render_request(args, request)) render(request);
 }
@@ -174,5 +178,6 @@ void Qv_Render(QdToken what, ...) {
 void Qv_Flush(QdToken what, ...) {
   QV_ARGS(args, "Qv_Flush()", what);
   api_entry_check(args.caller());
+  if (refused_during_render(args.caller())) return;
   if (const QdToken keyword = QV_Check_Token(args.caller(), what)) flush(args, keyword);
 }

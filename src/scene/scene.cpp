@@ -84,6 +84,10 @@ void reset_scene() {
   add_default_ambient_light();
 }
 
+bool scene_exists(int32_t id) {
+  return std::ranges::any_of(all_scenes(), [&](const auto &scene) { return scene->id == id; });
+}
+
 void select_scene(int32_t id) {
   const auto found = find_scene("Qv_Scene_Maintenance()", id);
   if (found != all_scenes().end()) qv_current_scene = found->get();

@@ -12,6 +12,7 @@
 
 namespace qv {
 
+class Interpreter;
 class UserData;
 
 struct QvScene : SceneState {
@@ -32,6 +33,7 @@ struct QvScene : SceneState {
 
   // Owners stand behind what they use, so that they go first.
   NamedList<ColourMap> colour_maps;
+  std::vector<std::weak_ptr<TextureImage>> texture_images;  ///< those that mappings share
   NamedList<QvTextureParams> textures;
   NamedList<Surface_Type> surfaces;  ///< the first is "default"
   NamedList<QvObject> objects;
@@ -51,6 +53,7 @@ struct QvScene : SceneState {
   int defined_primitives = 0;
 
   std::unique_ptr<UserData> user_data;
+  std::shared_ptr<Interpreter> interpreter;  ///< of the command language; made when first needed
 
   bool image_save_active = false;
   bool devices_open = false;
@@ -60,6 +63,8 @@ extern QvScene *qv_current_scene;
 
 /// Creates a scene with its default entities and makes it current.
 QvScene &Allocate_New_Scene();
+/// False once the scene is deleted: ids are never used again.
+bool scene_exists(int32_t id);
 /// Makes another scene current.
 void select_scene(int32_t id);
 /// Deletes a scene; the newest one left becomes current, if there is one.

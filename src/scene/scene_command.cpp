@@ -9,6 +9,7 @@ using namespace qv;
 void Qv_Scene_Maintenance(QdToken command, ...) {
   QV_ARGS(args, "Qv_Scene_Maintenance()", command);
   api_entry_check(args.caller());
+  if (refused_during_render(args.caller())) return;
   command = QV_Check_Token(args.caller(), command);
   if (!command) return;
   args.set_keyword(command);

@@ -1,10 +1,15 @@
-// Texture definitions and projections, as far as the scene keeps them for its entities.
+// Texture definitions, colour maps and texture projections.
 #pragma once
 
+#include <array>
+#include <memory>
 #include <optional>
+#include <vector>
 
 #include "core/maths.h"
 #include "scene/node.h"
+#include "scene/pattern_params.h"
+#include "scene/postage_stamp.h"
 
 namespace qv {
 
@@ -15,21 +20,66 @@ struct TextureTransform {
   MatrixClass matrix_class = MatrixClass::identity;
 };
 
-struct QvTextureParams : Comm_Type {
-  explicit QvTextureParams(std::string name) : Comm_Type(tok::TEXTURE, std::move(name)) {}
+/// What the alpha of an image is made of.
+struct AlphaSource {
+  Code type = tok::TYPE1;  ///< TYPE1: the file's own; OFF: none; TYPE2 to TYPE10: from its colours
+  QvRgba key_colour = {0, 0, 0, 1};        ///< TYPE2 makes it transparent
+  std::array<uint16_t, 3> tolerance = {};  ///< of the key in red, green and blue, 0 to 255
+  bool invert = false;
 
-  bool procedural = false;  ///< else an image texture; only procedural textures have a transform
+  bool operator==(const AlphaSource &) const = default;
+};
+
+/// The part of an image that a texture shows.
+struct TextureWindow {
+  float u_min = 0, v_min = 0, u_max = 1, v_max = 1;
+
+  float width() const { return u_max - u_min; }
+  float height() const { return v_max - v_min; }
+
+  bool operator==(const TextureWindow &) const = default;
+};
+
+struct TextureImage;  // materials/texture_image.h
+/// Mappings of the same file with the same alpha share an image. The last of them frees it.
+using TextureImageRef = std::shared_ptr<TextureImage>;
+
+/// How an image lies on a surface, or on a face of its surroundings.
+struct ImageMapping {
+  TextureImageRef image;
+  TextureWindow window;
+  bool wrap_u = true, wrap_v = true;
+  float mipmap_blur = 0.5f;
+  AlphaSource alpha;
+  Code sampling = tok::MIPMAP;  ///< POINTSAMPLE, BILINEAR, MIPMAP, EWA, or DISABLED for none known
+  bool ewa_pyramid = false;
+  int16_t ewa_clamp = 0;
+};
+
+/// What a texture is: all that a copy takes over.
+struct TextureSettings {
+  bool procedural = false;  ///< else it shows an image
   bool enabled = true;
   bool bdf_save = true;
-  int32_t users = 0;  ///< surface layers and maps that use it
-  std::optional<TextureTransform> transform;
+  ImageMapping mapping;                       ///< of an image texture
+  bool map_matrix_computed = false;           ///< of an image texture
+  PatternParams pattern;                      ///< of a procedural texture
+  std::optional<TextureTransform> transform;  ///< of a procedural texture
+  std::optional<PostageStamp> stamp;          ///< that of an image texture is its image's
+};
+
+struct QvTextureParams : Comm_Type, TextureSettings {
+  explicit QvTextureParams(std::string name) : Comm_Type(tok::TEXTURE, std::move(name)) {}
+
+  int32_t users = 0;  ///< surface layers that show it
 };
 
 /// A colour map: a table of colours that patterns, backgrounds and solarizing look up.
 struct ColourMap : Comm_Type {
   explicit ColourMap(std::string name) : Comm_Type(tok::COLOURMAP, std::move(name)) {}
 
-  Code interpolation = tok::LINEAR;  ///< LINEAR or CARDINAL
+  Code interpolation = tok::LINEAR;  ///< LINEAR, or CARDINAL with at least 4 entries
+  std::vector<QvRgba> entries;       ///< at least 2
   int32_t users = 0;
 };
 using ColourMapRef = CountedRef<ColourMap>;

@@ -42,7 +42,6 @@ class FlicReader : public ImageReader {
   void read_word_delta();
   void read_delta_packets(int y, int count, int pixels_per_unit);
   bool read_runs();
-  void clear_lines();
 
   uint8_t *line(int y);
   bool read_packet(Packet kind, int y, int &x, int units, int pixels_per_unit);
@@ -52,10 +51,11 @@ class FlicReader : public ImageReader {
   int wanted_frame_ = 1;
   uint64_t next_chunk_ = 0;  ///< its place in the file
   std::array<std::array<uint8_t, 3>, 256> colour_map_ = {};
-  std::unique_ptr<uint8_t[]>
-      pixels_;                    ///< with a line below the picture that takes what is too much
-  std::vector<bool> is_written_;  ///< lines that may not be black
-  std::vector<uint8_t> cel_row_;
+  // With a line below the picture that takes what is too much. A short file can claim a huge
+  // picture, so a line's memory is only touched when the line is written; the others are black.
+  std::unique_ptr<uint8_t[]> pixels_;
+  std::vector<bool> is_written_;
+  std::vector<uint8_t> row_;  ///< of a CEL file, or black
 };
 
 // --- the header ----------------------------------------------------------------------------------
@@ -126,24 +126,25 @@ bool FlicReader::read_row(const PixelRow &row) {
   const size_t width = info_.width;
   const uint8_t *pixels;
   if (is_cel_) {
-    cel_row_.resize(width);
-    if (!file_->read(cel_row_)) {
+    row_.resize(width);
+    if (!file_->read(row_)) {
       report(Severity::error, "ERR_FLC_EOF", caller);
       return false;
     }
-    pixels = cel_row_.data();
+    pixels = row_.data();
   } else {
     if (!pixels_) {
       const size_t size = width * (info_.height + 1);
-      pixels_.reset(new (std::nothrow) uint8_t[size]());
+      pixels_.reset(new (std::nothrow) uint8_t[size]);
       if (!pixels_) {
         report(Severity::error, "ERR_FLC_NO_SPACE", caller, size);
         return false;
       }
       is_written_.resize(info_.height + 1);
+      row_.resize(width);
       if (!read_flc_image()) return false;
     }
-    pixels = &pixels_[width * rows_read()];
+    pixels = is_written_[rows_read()] ? &pixels_[width * rows_read()] : row_.data();
   }
   const auto [red, green, blue, alpha] = row;
   for (size_t x = 0; x < width; ++x) {
@@ -206,12 +207,12 @@ bool FlicReader::read_chunk(int type) {
       read_byte_delta();
       break;
     case kBlack:
-      clear_lines();
+      is_written_.assign(is_written_.size(), false);
       break;
     case kRuns:
       return read_runs();
     case kPixels:
-      for (int y = 0; y < info_.height; ++y) {
+      for (int y = 0; y < info_.height && file_->ok(); ++y) {
         file_->read({line(y), static_cast<size_t>(info_.width)});
       }
       break;
@@ -239,16 +240,10 @@ void FlicReader::read_palette(bool is_6_bit) {
 
 uint8_t *FlicReader::line(int y) {
   y = std::min(y, info_.height);
+  uint8_t *const pixels = &pixels_[static_cast<size_t>(y) * info_.width];
+  if (!is_written_[y]) std::fill_n(pixels, info_.width, uint8_t{0});
   is_written_[y] = true;
-  return &pixels_[static_cast<size_t>(y) * info_.width];
-}
-
-/// A frame of a few bytes can ask for this; so the work is no more than what was written before.
-void FlicReader::clear_lines() {
-  for (int y = 0; y < info_.height; ++y) {
-    if (is_written_[y]) std::fill_n(line(y), info_.width, uint8_t{0});
-    is_written_[y] = false;
-  }
+  return pixels;
 }
 
 /// Units are single pixels or pairs. False when some did not fit into the line and were dropped.

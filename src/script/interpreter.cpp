@@ -1,0 +1,195 @@
+#include "script/interpreter.h"
+
+#include <utility>
+
+#include "core/library.h"
+#include "core/message_format.h"
+#include "core/report.h"
+#include "scene/scene.h"
+#include "scene/services.h"
+#include "script/parser.h"
+
+namespace qv {
+namespace {
+
+/// Sets a flag and restores it on every way out.
+class ScopedFlag {
+ public:
+  explicit ScopedFlag(bool &flag) : flag_(flag) { flag_ = true; }
+  ~ScopedFlag() { flag_ = false; }
+  ScopedFlag(const ScopedFlag &) = delete;
+  ScopedFlag &operator=(const ScopedFlag &) = delete;
+
+ private:
+  bool &flag_;
+};
+
+}  // namespace
+
+Interpreter::Interpreter(QvScene &scene)
+    : scene_(scene),
+      input_(scene.script,
+             [this](const char *line) {
+               if (listing_) send(line);
+             }),
+      scanner_(input_) {}
+
+// --- runs ----------------------------------------------------------------------------------------
+
+QdInt Interpreter::execute_script_string(const char *commands) {
+  input_.start_string(commands);
+  return run(false);
+}
+
+QdInt Interpreter::run_script_file(const std::string &name) {
+  input_.close_all();
+  scene_.script.line = 1;
+  scene_.script.error_count = 0;
+  listing_ = true;
+  return read_file(name) ? run(true) : QV_SCRIPT_DONE;
+}
+
+bool Interpreter::read_file(const std::string &name) {
+  if (!input_.open_file(name)) return false;
+  scene_.change_bits |= QvScene::kScriptOpened;
+  return true;
+}
+
+QdInt Interpreter::run(bool of_file) {
+  scene_.script.error_count = 0;
+  listing_ = true;
+  prompt_length_ = 0;
+  end_status_ = 0;
+  const ScopedFlag mark(running_);
+  for (;;) {
+    clean_up();
+    const int result = parse_command();
+    input_.end_command();
+    if (!in_file()) listing_ = true;
+    if (end_status_ != 0 || !running_) break;
+    if (result != kEndOfInput || !of_file) call_host(1, nullptr);
+    if (result == kEndOfInput) break;
+  }
+  clean_up();
+  if (end_status_ != 0) return end_status_;
+  return scene_.script.error_count > 0 ? QV_SCRIPT_ERRORS : QV_SCRIPT_DONE;
+}
+
+int Interpreter::parse_command() {
+  first_level_ = input_.open_files();
+  const ScopedFlag mark(scene_.script.parsing);
+  const int result = script_parse(*this);
+  // At once, while reports still name the place.
+  abandon_command();
+  scanner_.forget_texts();
+  return result;
+}
+
+void Interpreter::clean_up() {
+  close_pipeline();
+  forget_abort();
+  if (listing_) print_prompt();
+}
+
+void Interpreter::abort() {
+  input_.close_all();
+  last_prompted_line_ = input_.line() - 1;
+  running_ = false;
+  listing_ = true;
+  scene_.script.parsing = false;
+}
+
+void Interpreter::abandon_command() {
+  draft_.reset();
+  if (!scene_.defining_object) return;
+  scene_.defining_object = false;
+  scene_.open_polygon.reset();
+  scene_.current_primitive = nullptr;
+  if (QvObject *object = std::exchange(scene_.object_being_defined, nullptr)) {
+    const std::string name = object->name;
+    delete_object(*object);
+    report(Severity::error, "ERR_DEL_UNC_OBJ", "recover_from_error()", name);
+  }
+}
+
+void Interpreter::syntax_error(const std::string &message) {
+  ScriptPosition &position = scene_.script;
+  if (in_file() && ++position.error_count >= position.max_errors) {
+    position.error_count = 0;
+    report(Severity::fatal, "FATAL_SCR_2MNY");
+  }
+  const std::string place =
+      in_file() ? format_text("found near line %d of script file '%s'. Cause:\n--> %s.\n",
+                              position.line, position.file_name, message)
+                : format_text("found near line %d. Cause:\n--> %s.\n", position.line, message);
+  const std::string token(scanner_.last_text());
+  call_error_handler(Severity::error, "", place.c_str());
+  if (!token.empty()) {
+    call_error_handler(Severity::error, "", ("Was not expecting: " + token + "\n").c_str());
+  }
+  if (scene_.defining_object) {
+    input_.skip_body(scanner_.last_token(), first_level_);
+  } else {
+    input_.skip_command(scanner_.last_token());
+  }
+}
+
+// --- the host's callback -------------------------------------------------------------------------
+
+void Interpreter::call_host(uint16_t kind, const char *text) {
+  if (!callback_ || quiet_ || aborting_) return;
+  const std::string file = scene_.script.file_name;  // the host may close it
+  const QvScriptCallbackInfo info = {kind, text, in_file() ? file.c_str() : nullptr, input_.line(),
+                                     prompt_length_};
+  QdInt answer = 0;
+  callback_(&info, &answer);
+  if (answer == 0 || !running_) return;
+
+  const ScopedFlag mark(aborting_);
+  abandon_command();
+  clean_up();
+  abort();
+  throw ScriptAborted();
+}
+
+bool Interpreter::send(const char *text) {
+  if (!callback_) return false;
+  call_host(0, text);
+  return true;
+}
+
+void Interpreter::print_prompt() {
+  const int32_t line = input_.line();
+  if (line == last_prompted_line_) return;
+  const std::string prompt = std::to_string(line) + "> ";
+  prompt_length_ = static_cast<uint16_t>(prompt.size());
+  last_prompted_line_ = line;
+  send(prompt.c_str());
+}
+
+// --- what other folders call ---------------------------------------------------------------------
+
+Interpreter &script_interpreter() {
+  std::shared_ptr<Interpreter> &script = qv_current_scene->interpreter;
+  if (!script) script = std::make_shared<Interpreter>(*qv_current_scene);
+  return *script;
+}
+
+void abort_script_files() {
+  if (qv_current_scene && qv_current_scene->interpreter) qv_current_scene->interpreter->abort();
+}
+
+void recover_from_error() {
+  script_interpreter().abandon_command();
+}
+
+bool send_to_script_callback(const char *text) {
+  return qv_current_scene && qv_current_scene->interpreter &&
+         qv_current_scene->interpreter->send(text);
+}
+
+void list_variables() {
+  script_interpreter().variables().list();
+}
+
+}  // namespace qv

@@ -1,0 +1,163 @@
+#include "script/value_forms.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "core/args.h"
+#include "core/colour.h"
+#include "core/colour_names.h"
+#include "core/report.h"
+#include "scene/exceptions.h"
+#include "script/maths.h"
+
+namespace qv {
+namespace {
+
+constexpr size_t kLongestHandle = 29;
+
+int16_t to_short(int32_t value) {
+  return static_cast<int16_t>(std::clamp(value, -32768, 32767));
+}
+
+/// The number, or its replacement after a warning.
+float replace_unless(bool good, ReportLabel<char[sizeof kScriptParser]> label, float number,
+                     float replacement) {
+  if (good) return number;
+  report(Severity::warning, label, kScriptParser);
+  return replacement;
+}
+
+}  // namespace
+
+int32_t check_count(float number) {
+  return to_int<int32_t>(replace_unless(number >= 0, "YACC_INT", number, 0));
+}
+
+float check_nonnegative(float number) {
+  return replace_unless(number >= 0, "YACC_FLOAT_POS", number, 1);
+}
+
+float check_unit(float number) {
+  return replace_unless(number >= 0 && number <= 1, "YACC_FLOAT_NORM", number, 1);
+}
+
+float check_colour_term(float number) {
+  return replace_unless(number >= 0, "YACC_COLR_POS", number, 1);
+}
+
+float power(float base, float exponent) {
+  return static_cast<float>(std::pow(static_cast<double>(base), static_cast<double>(exponent)));
+}
+
+float call_function(Code function, float argument) {
+  return static_cast<float>(eval_mathops(function, argument));
+}
+
+Name cut(Interpreter &script, Name text, size_t length) {
+  return text.text->size() <= length ? text : script.scanner().keep(text.text->substr(0, length));
+}
+
+Name check_handle(Interpreter &script, Name name) {
+  constexpr char kCaller[] = "yacc_copy_verify_handle_name()";
+  name = cut(script, name, kLongestHandle);
+  if (!check_handle_name(kCaller, name.c_str())) {
+    report(Severity::fatal, "YACC_BAD_HANDLENAME", kCaller, *name.text);
+  }
+  return name;
+}
+
+Name check_file_name(Interpreter &script, Name name) {
+  constexpr char kCaller[] = "yacc_copy_verify_filename()";
+  if (name.text->starts_with('~')) {
+    name = script.scanner().keep('\\' + name.text->substr(1));
+    report(Severity::warning, "YACC_MSDOS_TILDA", kCaller, *name.text);
+  }
+  if (!check_handle_name(kCaller, name.c_str(), true)) {
+    report(Severity::fatal, "YACC_BAD_FN", kCaller, *name.text);
+  }
+  return name;
+}
+
+const NumberList *start_numbers(Interpreter &script, float number) {
+  script.numbers = {1, {number}};
+  return &script.numbers;
+}
+
+const NumberList *clear_numbers(Interpreter &script) {
+  script.numbers = {};
+  return &script.numbers;
+}
+
+const NumberList *add_number(Interpreter &script, float number) {
+  NumberList &list = script.numbers;
+  if (list.count == static_cast<int>(list.values.size())) {
+    script.syntax_error("a list takes at most 10 numbers");
+    return nullptr;
+  }
+  list.values[list.count++] = number;
+  return &list;
+}
+
+const QdMatrix *make_matrix(Interpreter &script, const QdVector &x, const QdVector &y,
+                            const QdVector &z, const QdVector &origin) {
+  script.matrix = {{{x.x, x.y, x.z, 0},
+                    {y.x, y.y, y.z, 0},
+                    {z.x, z.y, z.z, 0},
+                    {origin.x, origin.y, origin.z, 1}}};
+  return &script.matrix;
+}
+
+QvRgba named_colour(Name name) {
+  return lookup_colour(name);
+}
+
+QvRgba model_colour(Code model, const QvRgba &terms) {
+  const QdColor colour = convert_colour(model, rgb(terms));
+  return {colour.r, colour.g, colour.b, terms.a};
+}
+
+void set_automap(Interpreter &script, Code setting, int32_t value) {
+  QvAutoMapSettings &map = *script.automap;
+  switch (setting) {
+    case tok::FRAMECOUNT:
+      map.frame_count = to_short(value);
+      break;
+    case tok::IMAGERESOLUTION:
+      map.image_resolution = to_short(value);
+      break;
+    case tok::ANTIALIASOVERRIDE:
+      map.antialias_override = value != 0;
+      break;
+    case tok::ANTIALIAS:
+      map.antialias = value != 0;
+      break;
+    case tok::CULLINGOVERRIDE:
+      map.culling_override = static_cast<Code>(value);
+      break;
+    case tok::SHADOWSOVERRIDE:
+      map.shadows_override = value != 0;
+      break;
+    case tok::SHADOWS:
+      map.shadows = value != 0;
+      break;
+    case tok::TEXTUREOVERRIDE:
+      map.texture_override = value != 0;
+      break;
+    case tok::TEXTURE:
+      map.texture = value != 0;
+      break;
+    default:
+      QV_Fatal_Default_Reached("set_automap()");
+  }
+}
+
+void set_automap_oversample(Interpreter &script, int32_t x, int32_t y) {
+  if (x < 1 || y < 1) {
+    report(Severity::error, "YACC_AA_NZ", kScriptParser);
+    return;
+  }
+  script.automap->oversample_x = to_short(x);
+  script.automap->oversample_y = to_short(y);
+}
+
+}  // namespace qv
