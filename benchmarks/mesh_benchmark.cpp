@@ -7,7 +7,6 @@
 #include "geometry/mesh_operations.h"
 #include "geometry/pipeline.h"
 #include "quivex/quivex.h"
-#include "scene/services.h"
 
 using namespace qv;
 

@@ -5,13 +5,16 @@
 #include "geometry/pipeline.h"
 #include "image/device.h"
 #include "image/services.h"
-#include "materials/colour_map.h"
 #include "materials/environment_maps.h"
+#include "materials/textures.h"
 #include "render/pass.h"
 #include "render/shading.h"
 #include "render/shadow_map.h"
 #include "render/view.h"
-#include "scene/services.h"
+#include "render/automatic_maps.h"
+#include "render/background_scheme.h"
+#include "render/pick_list.h"
+#include "scene/scene.h"
 #include "scene/walk.h"
 
 #define STAND_IN __attribute__((weak))
@@ -19,11 +22,6 @@
 namespace qv {
 
 // materials
-STAND_IN QvRgba lookup_colormap(const ColourMap &, float t) { return {t, t, t, 1}; }
-STAND_IN void free_texture_mipmaps(const char *) {}
-STAND_IN void unload_texture_images(const char *) {}
-STAND_IN void free_postage_stamps() {}
-STAND_IN void print_filter_options() {}
 STAND_IN void setup_env_map_matrices() {}
 STAND_IN ReflectionPlane get_reflectmap_plane() { return {}; }
 STAND_IN void free_auto_cubenvmap_images(const char *) {}
@@ -31,7 +29,6 @@ STAND_IN void free_auto_reflectmap_image(const char *) {}
 STAND_IN void QV_Auto_Envmaps_Entry() {}
 STAND_IN bool is_left_out_of_current_map(const QvInstance &) { return false; }
 STAND_IN void restore_after_envmap() {}
-STAND_IN bool surface_has_active_texture(const Surface_Type &) { return false; }
 STAND_IN void QV_AutoEnvMap_Store_Scanline(int, const QvRgba *) {}
 
 // render
@@ -39,18 +36,6 @@ STAND_IN void Qv_Create_All_Shadowmaps() {}
 STAND_IN void remove_shadowmap_camera() {}
 STAND_IN bool Read_Shadowmap_Images(QvShadowMap &) { return false; }
 STAND_IN void load_light_shadowmaps(QvLight &) {}
-STAND_IN void update_background_type(Code scheme, std::string_view name) {
-  SceneOptions::Background &background = qv_current_scene->opt.background;
-  if (scheme == tok::SURFACE) {
-    Surface_Type *surface = lookup_surface(name);
-    if (!surface) return;
-    background.surface = surface;
-  } else if (scheme == tok::COLOURMAP) {
-    background.colour_map = find_or_load_colormap(name);
-    if (!background.colour_map) scheme = tok::COLOUR;
-  }
-  background.scheme = scheme;
-}
 STAND_IN float sample_shadowmap(const QvLight &, const QdVector &, float &attenuation) {
   attenuation = 0;
   return 1;

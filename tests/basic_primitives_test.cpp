@@ -12,7 +12,6 @@
 #include "geometry/sphere.h"
 #include "primitive_checks.h"
 #include "scene/scene.h"
-#include "scene/services.h"
 #include "support.h"
 
 using namespace qv;

@@ -6,6 +6,7 @@
 #include <functional>
 #include <random>
 
+#include "commands/scene_file.h"
 #include "scene/bdf.h"
 #include "support.h"
 

@@ -1,15 +1,16 @@
-#include "render/camera.h"
+#include "render/camera_manipulation.h"
 
 #include <cstring>
 #include <fstream>
 #include <functional>
 #include <iterator>
 
+#include "commands/entities.h"
 #include "core/files.h"
 #include "core/library.h"
 #include "quivex/quivex.h"
+#include "scene/bdf.h"
 #include "scene/scene.h"
-#include "scene/services.h"
 #include "support.h"
 
 namespace qv {
@@ -221,7 +222,7 @@ TEST_F(CameraTest, CopiesAndDeletes) {
   settings("copy").resolution_override_x = settings("copy").resolution_override_y = 99;
   Qv_Camera("copy", qk_active, CMDEND);
   EXPECT_EQ(qv_render_state.x_resolution, 99);
-  delete_camera("copy");
+  do_remove(tok::CAMERA, "copy");
   EXPECT_NE(qv_render_state.x_resolution, 99);
   EXPECT_EQ(qv_current_scene->active_camera, find_camera("default"));
   EXPECT_EQ(light.shadow_maps.front().camera, nullptr);

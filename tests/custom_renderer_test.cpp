@@ -2,6 +2,7 @@
 #include "geometry/polygon.h"
 #include "recording_method.h"
 #include "render/custom.h"
+#include "render/render.h"
 
 namespace qv {
 namespace {

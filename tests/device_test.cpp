@@ -4,6 +4,7 @@
 #include "core/files.h"
 #include "core/library.h"
 #include "core/tokens.h"
+#include "image/driver_commands.h"
 #include "scene/camera.h"
 #include "support.h"
 

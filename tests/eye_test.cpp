@@ -5,7 +5,7 @@
 #include "core/library.h"
 #include "image/device.h"
 #include "quivex/render.h"
-#include "render/camera.h"
+#include "render/camera_manipulation.h"
 #include "scene/scene.h"
 #include "support.h"
 

@@ -2,8 +2,8 @@
 
 #include <ctime>
 
+#include "commands/entities.h"
 #include "scene/scene.h"
-#include "scene/services.h"
 #include "scene/walk.h"
 #include "support.h"
 

@@ -7,10 +7,26 @@ trap 'rm -rf "$prefix"' EXIT
 cmake --install "$1" --prefix "$prefix" >/dev/null
 lib=$(dirname "$(find "$prefix" -name libquivex.so)")
 
-cc -Wall -Werror -I"$prefix/include" "$2/examples/ball.c" -L"$lib" -lquivex -Wl,-rpath,"$lib" -o "$prefix/ball"
-c++ -Wall -Werror -I"$prefix/include" "$2/tests/host_errors.cpp" -L"$lib" -lquivex -Wl,-rpath,"$lib" -o "$prefix/errors"
 cd "$prefix"
+
+# One by way of pkg-config, one by way of CMake.
+flags=$(PKG_CONFIG_PATH="$lib/pkgconfig" pkg-config --cflags --libs quivex)
+cc -Wall -Werror "$2/examples/ball.c" $flags -Wl,-rpath,"$lib" -o "$prefix/ball"
+mkdir "$prefix/host"
+cat >"$prefix/host/CMakeLists.txt" <<END
+cmake_minimum_required(VERSION 3.25)
+project(host CXX)
+find_package(quivex 2 REQUIRED)
+add_executable(errors $2/tests/host_errors.cpp)
+target_link_libraries(errors quivex::quivex)
+END
+cmake -S "$prefix/host" -B "$prefix/host" -DCMAKE_PREFIX_PATH="$prefix" >/dev/null
+cmake --build "$prefix/host" >/dev/null
+
+# Nothing of C++ is exported.
+nm -D --defined-only "$lib/libquivex.so" >exports
+if grep ' _Z' exports; then exit 1; fi
 ./ball 2>ball.log
 grep -q ERROR ball.log && { cat ball.log; exit 1; }
 [ "$(wc -c <ball.tga)" -gt 10000 ]
-./errors
+host/errors

@@ -8,7 +8,6 @@
 
 #include "core/report.h"
 #include "core/scene_state.h"
-#include "core/services.h"
 #include "support.h"
 
 extern "C" const char *survive_fatal_reports(int times);

@@ -1,5 +1,5 @@
 // Lights as hosts define, attach, copy and inquire them, and their way into eye space.
-#include "render/light.h"
+#include "scene/light.h"
 
 #include <cmath>
 #include <cstring>
@@ -10,7 +10,6 @@
 #include "render/shadow_map.h"
 #include "render/view.h"
 #include "scene/scene.h"
-#include "scene/services.h"
 #include "support.h"
 
 using namespace qv;

@@ -1,10 +1,12 @@
 // Listings of the scene as text.
-#include "scene/listing.h"
+#include "commands/listing.h"
 
 #include "bdf_scene.h"
+#include "geometry/listing.h"
+#include "materials/textures.h"
+#include "render/render.h"
 #include "scene/axes.h"
 #include "scene/scene.h"
-#include "scene/services.h"
 #include "support.h"
 
 using namespace qv;

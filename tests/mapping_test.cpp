@@ -4,6 +4,7 @@
 
 #include "image/device.h"
 #include "quivex/render.h"
+#include "render/render.h"
 #include "render/view.h"
 #include "scene/scene.h"
 #include "support.h"

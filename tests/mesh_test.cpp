@@ -3,11 +3,13 @@
 #include <cstring>
 #include <fstream>
 
+#include "commands/entities.h"
+#include "geometry/listing.h"
 #include "geometry/mesh_builder.h"
+#include "geometry/primitive_blocks.h"
 #include "meshes.h"
 #include "primitive_checks.h"
 #include "scene/scene.h"
-#include "scene/services.h"
 #include "support.h"
 
 using namespace qv;

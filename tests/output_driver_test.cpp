@@ -3,7 +3,8 @@
 
 #include "core/output.h"
 #include "core/tokens.h"
-#include "scene/services.h"
+#include "image/driver_commands.h"
+#include "scene/scene.h"
 #include "support.h"
 
 namespace {

@@ -2,8 +2,8 @@
 #include <cmath>
 
 #include "quivex/quivex.h"
+#include "render/render.h"
 #include "scene/scene.h"
-#include "scene/services.h"
 #include "support.h"
 
 namespace qv {

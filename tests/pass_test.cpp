@@ -7,6 +7,7 @@
 #include "geometry/polygon.h"
 #include "recording_method.h"
 #include "render/display_area.h"
+#include "render/render.h"
 
 namespace qv {
 namespace {

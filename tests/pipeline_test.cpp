@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "core/library.h"
+#include "core/services.h"
 #include "recording_method.h"
 #include "render/view.h"
 

@@ -7,9 +7,9 @@
 #include <set>
 
 #include "core/files.h"
+#include "geometry/primitive_blocks.h"
 #include "primitive_capture.h"
 #include "scene/scene.h"
-#include "scene/services.h"
 #include "support.h"
 
 using namespace qv;

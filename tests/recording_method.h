@@ -7,7 +7,6 @@
 #include "core/library.h"
 #include "render/pass.h"
 #include "scene/scene.h"
-#include "scene/services.h"
 #include "support.h"
 
 struct SeenPolygon {

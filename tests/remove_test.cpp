@@ -1,5 +1,5 @@
+#include "commands/entities.h"
 #include "scene/scene.h"
-#include "scene/services.h"
 #include "support.h"
 
 using namespace qv;

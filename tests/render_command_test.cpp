@@ -5,7 +5,6 @@
 #include "geometry/polygon.h"
 #include "quivex/image.h"
 #include "scene/scene.h"
-#include "scene/services.h"
 #include "support.h"
 
 using namespace qv;

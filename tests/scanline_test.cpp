@@ -1,17 +1,18 @@
 // Pictures of the scanline methods, pixel by pixel.
 #include "render/scanline.h"
 
+#include <ctime>
 #include <mutex>
+#include <numeric>
 #include <random>
 #include <thread>
 
-#include "core/services.h"
 #include "geometry/mesh.h"
 #include "geometry/polygon.h"
 #include "geometry/sphere.h"
 #include "meshes.h"
+#include "render/render.h"
 #include "scene/scene.h"
-#include "scene/services.h"
 #include "support.h"
 
 namespace qv {
@@ -235,7 +236,7 @@ TEST_F(ScanlineTest, RandomTrianglesMatchTheirDefinition) {
   const auto number = [&](float high) {
     return high * static_cast<float>(random() % 10000) / 10000;
   };
-  for (const int count : {3, 12, 40}) {
+  for (const int count : {3, 12, 40, 300}) {
     std::vector<Triangle> triangles;
     for (int i = 0; i < count; ++i) {
       Triangle triangle = {{}, {number(1), number(1), number(1)}, i % 3 ? 1.0f : 0.4f};
@@ -246,7 +247,8 @@ TEST_F(ScanlineTest, RandomTrianglesMatchTheirDefinition) {
       triangles.push_back(triangle);
     }
     render();
-    std::ranges::sort(triangles, std::greater{}, [](const Triangle &t) { return t.corners[0].z; });
+    std::ranges::stable_sort(triangles, std::greater{},
+                             [](const Triangle &t) { return t.corners[0].z; });
     for (int y = 0; y < 10; ++y) {
       for (int x = 0; x < 20; ++x) {
         constexpr int kSights = 200;
@@ -267,6 +269,50 @@ TEST_F(ScanlineTest, RandomTrianglesMatchTheirDefinition) {
     }
     for (QvInstance &instance : qv_current_scene->instances)
       instance.hidden = &instance != qv_current_scene->world;
+  }
+}
+
+TEST_F(ScanlineTest, ThousandsOfLayersAreFast) {
+  constexpr int kLayers = 3000;
+  constexpr float kOpacity = 0.02f;
+  std::vector<int> depths(kLayers);
+  std::iota(depths.begin(), depths.end(), 0);
+  std::ranges::shuffle(depths, std::mt19937(1));
+  std::vector<QdVector> corners;
+  std::vector<std::vector<int>> quads;
+  for (const int depth : depths) {
+    const int first = static_cast<int>(corners.size()) + 1;
+    const auto z = static_cast<float>(depth) / 100;
+    for (const auto &[x, y] : {std::pair{0, 0}, {20, 0}, {20, 10}, {0, 10}}) {
+      corners.push_back({static_cast<float>(x), static_cast<float>(y), z});
+    }
+    quads.push_back({first, first + 1, first + 2, first + 3});
+  }
+  auto layers = std::make_unique<IndexedPolygons>();
+  layers->mesh = make_mesh(corners, quads);
+  place(std::move(layers), &glowing(kRed, kOpacity));
+  rectangle(0, 0, 20, 10, -1, kBlue);
+
+  const std::clock_t begin = std::clock();
+  render();
+  EXPECT_LT(std::clock() - begin, 10 * CLOCKS_PER_SEC);  // minutes, if each layer sorts them anew
+  const float seen = std::pow(1 - kOpacity, static_cast<float>(kLayers));
+  EXPECT_LT(difference(g_picture[5][10], {1 - seen, 0, seen, 1}), 0.001f);
+}
+
+// Their planes and corners are beyond what single precision can multiply.
+TEST_F(ScanlineTest, HugePolygonsEndTheRenderOfNoMethod) {
+  rectangle(0, 0, 20, 10, 0, kGreen, 0.5f);
+  for (const float size : {1e13f, 1e20f, 3e38f}) {
+    polygon({{-size, -size, 0}, {size, -size, 1}, {0, size, 0}}, kRed);
+    polygon({{0, 0, -size}, {size, 5, 0}, {0, 10, size}}, kRed);
+  }
+  for (const bool perspective : {false, true}) {
+    if (perspective) set_perspective(20, 10);
+    for (const Code method : {tok::ZSCANLINE, tok::HIDDENRAS, tok::ZBUFFER, tok::PAINTERS}) {
+      opt.render_level = method;
+      EXPECT_EQ(render().size(), 10u) << method;
+    }
   }
 }
 

@@ -1,6 +1,5 @@
 #include "scene/scene.h"
 
-#include "scene/services.h"
 #include "support.h"
 
 using namespace qv;

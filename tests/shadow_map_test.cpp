@@ -4,7 +4,7 @@
 #include <functional>
 
 #include "bdf_scene.h"
-#include "scene/services.h"
+#include "scene/scene.h"
 #include "support.h"
 
 using namespace qv;

@@ -7,7 +7,7 @@
 
 #include "bdf_scene.h"
 #include "scene/bdf_fields.h"
-#include "scene/services.h"
+#include "scene/scene.h"
 #include "support.h"
 
 using namespace qv;
@@ -119,8 +119,7 @@ TEST_F(SurfaceTest, RefusesWhatItCannotTake) {
   }
 
   // What is skipped does no harm.
-  Qv_Surface("new", qk_texture, "layer", qk_texturelink, "default", CMDSEP, qk_color, qk_rgb,
-             &kOrange, CMDEND);
+  Qv_Surface("new", qk_camera, "eye", CMDSEP, qk_color, qk_rgb, &kOrange, CMDEND);
   EXPECT_EQ(reports(), "ERR_BAD_TOKEN2");
   EXPECT_TRUE(is_orange(find("new")->colour));
 }

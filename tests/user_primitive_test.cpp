@@ -7,6 +7,7 @@
 #include "geometry/sphere.h"
 #include "primitive_checks.h"
 #include "recording_method.h"
+#include "render/render.h"
 
 namespace {
 

@@ -7,8 +7,8 @@
 #include "core/library.h"
 #include "meshes.h"
 #include "render/lines.h"
+#include "render/render.h"
 #include "scene/scene.h"
-#include "scene/services.h"
 #include "support.h"
 
 namespace qv {

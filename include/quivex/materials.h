@@ -1,4 +1,4 @@
-/* Surfaces. */
+/* Surfaces and textures. */
 #ifndef QUIVEX_MATERIALS_H
 #define QUIVEX_MATERIALS_H
 
@@ -26,10 +26,39 @@ typedef struct SnapShotImage_Info {
   uint32_t data_length, palette_length, index_length;
 } SnapShotImage_Info;
 
+/* What Qv_Inquire_Texture tells of an image. The top level of its pyramid is a square of `edge` texels
+ * a side, whose bottom row comes first; the image lies in its lower left corner. The planes hold a
+ * byte for each texel. They are null where the image has none, and valid until it is unloaded. */
+typedef struct QvTextureImageInfo {
+  uint16_t x_resolution, y_resolution;
+  uint16_t edge;
+  uint16_t channels;
+  uint16_t status; /* 0 when the record is filled, else 1 */
+  const uint8_t *red, *green, *blue, *alpha;
+} QvTextureImageInfo;
+
 /* --- surfaces --------------------------------------------------------------------------------- */
 
 QUIVEX_API void Qv_Surface(const char *name, ...);
 QUIVEX_API void Qv_Inquire_Surface(const char *name, ...);
+
+/* --- textures --------------------------------------------------------------------------------- */
+
+/* Defines or changes a texture; the kind is `image` or `procedural`. */
+QUIVEX_API void Qv_Texture(const char *name, QdToken kind, ...);
+/* The kind that it answers is `notfound` when there is no such texture. */
+QUIVEX_API void Qv_Inquire_Texture(const char *name, QdToken *kind, ...);
+
+/* The projection that gives the polygons of an `object` or `instance` their texture coordinates. */
+QUIVEX_API void Qv_TxtrParam(QdToken kind, const char *name, ...);
+QUIVEX_API void Qv_Inquire_TxtrParam(QdToken kind, const char *name, ...);
+
+/* --- images ----------------------------------------------------------------------------------- */
+
+/* Scales a picture of 1 to 4 bytes a pixel by area averaging. Without a destination it makes one,
+ * to be freed with Qv_Free_Memory. Returns the destination, or null when nothing was scaled. */
+QUIVEX_API void *Qv_Image_Scale(const void *source, QdShort source_width, QdShort source_height,
+                                QdShort channels, void *destination, QdShort width, QdShort height);
 
 #ifdef __cplusplus
 }

@@ -3,6 +3,7 @@
 #define QUIVEX_H
 
 #include "quivex/core.h"
+#include "quivex/export.h"
 #include "quivex/geometry.h"
 #include "quivex/image.h"
 #include "quivex/materials.h"

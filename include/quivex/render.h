@@ -107,6 +107,19 @@ QUIVEX_API void Qv_Inquire_Light(const char *name, ...);
 QUIVEX_API void Qv_Option(QdToken keyword, ...);
 QUIVEX_API void Qv_Inquire_Option(QdToken keyword, ...);
 
+/* Fog and mist. Distances, thickness and altitude are in units of the world:
+ * Qv_Atmosphere(qk_fog, qk_enabled, qk_on, qk_fardistance, &far, CMDSEP,
+ *               qk_mist, qk_thickness, &thickness, CMDEND). */
+QUIVEX_API void Qv_Atmosphere(QdToken group, ...);
+QUIVEX_API void Qv_Inquire_Atmosphere(QdToken group, ...);
+
+/* What is seen behind everything: a colour, a colour map, a gradient, a pattern or a surface. A
+ * gradient or pattern ends with a separator of its own, so that another group takes two:
+ * Qv_Background(qk_colorscheme, qk_gradient, qk_color1, qk_rgb, &top, CMDSEP, CMDSEP,
+ *               qk_enabled, qk_on, CMDEND). */
+QUIVEX_API void Qv_Background(QdToken group, ...);
+QUIVEX_API void Qv_Inquire_Background(QdToken group, ...);
+
 /* The matrix from one space (world, camera, ndc, or primitive and an instance name) to another:
  * Qv_Inquire_Mapping(camera, &matrix, qk_from, qk_world, qk_to, qk_ndc, CMDEND). */
 QUIVEX_API void Qv_Inquire_Mapping(const char *camera, QdMatrix *out, ...);

@@ -96,6 +96,10 @@ std::optional<std::string> environment_value(std::string_view name) {
 }
 
 void set_environment(std::string_view name, std::string_view value) {
+  if (name.empty()) {
+    report(Severity::error, "ERR_ENV_0_LEN", "Qv_Set_Environment()");
+    return;
+  }
   // Copied first: the value may be the very text that it replaces.
   std::string copy(value);
   g_environment[std::string(name)] = std::move(copy);
@@ -147,8 +151,6 @@ void Qv_Set_Environment(const char *name, const char *value) {
   api_entry_check(kCaller);
   if (!name || !value) {
     report(Severity::error, "ERR_ENV_NULL_PTR", kCaller);
-  } else if (!*name) {
-    report(Severity::error, "ERR_ENV_0_LEN", kCaller);
   } else {
     set_environment(name, value);
   }

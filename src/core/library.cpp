@@ -7,11 +7,10 @@
 #include <cstdlib>
 #include <ctime>
 
-#include "core/environment.h"
 #include "core/report.h"
 #include "core/scene_state.h"
+#include "core/script_hooks.h"
 #include "core/services.h"
-#include "core/tokens.h"
 
 namespace qv {
 
@@ -50,7 +49,7 @@ void QV_Default_User_Confirmation_Handler(const QvUserConfirmRequest *request, Q
 }
 
 QdToken render_method_token() {
-  switch (current_render_method()) {
+  switch (current_scene_state()->render_method()) {
     case tok::ZSCANLINE:
       return qk_zscanline;
     case tok::ZBUFFER:
@@ -112,6 +111,12 @@ bool refused_during_render(const char *caller) {
   return true;
 }
 
+void reset_handlers() {
+  reset_error_handler();
+  g_confirmation_handler = QV_Default_User_Confirmation_Handler;
+  g_interrupt_handler = nullptr;
+}
+
 void abort_renderer() {
   if (!qv_lib_initialised || qv_abort_in_progress) return;
   struct Marks {
@@ -123,7 +128,7 @@ void abort_renderer() {
   } marks;
   if (!cancel_image_save()) {
     close_pipeline();
-    abort_script_files();
+    script_hooks.abort_files();
   }
 }
 
@@ -174,40 +179,6 @@ void press_any_key() {
 
 using namespace qv;
 
-void Qv_Initialize(const char *home, const char *working_dir) {
-  QV_Init_Keywords();
-  ensure_scene();
-  current_scene_state()->last_error = {nullptr, 1};
-  current_scene_state()->defining_object = false;
-  if (qv_lib_initialised) {
-    report(Severity::warning, "ERR_LIB_INITD", "Qv_Initialize()");
-    return;
-  }
-  if (qv_lib_initialising) return;
-
-  qv_lib_initialising = true;
-  clear_last_error();
-  reset_error_handler();
-  g_confirmation_handler = QV_Default_User_Confirmation_Handler;
-  g_interrupt_handler = nullptr;
-  forget_abort();
-  set_default_environment();
-  set_home_and_working_dir(home, working_dir);
-  QV_Global_Init();
-  qv_lib_initialised = true;
-  qv_lib_initialising = false;
-}
-
-void Qv_Reset() {
-  clear_last_error();
-  if (!qv_lib_initialised || refused_during_render("Qv_Reset()")) return;
-  // The environment goes last: deleting scenes may report, which needs the message files.
-  delete_all_scenes();
-  ensure_scene();
-  free_environment_list();
-  qv_lib_initialised = qv_lib_initialising = false;
-}
-
 void Qv_Abort_Renderer() {
   clear_last_error();
   // The render must not go on without its pass: only a fatal report never returns to it.
@@ -232,7 +203,7 @@ void Qv_Abort_Program() {
 
 void Qv_Inquire_Version(const char **text) {
   api_entry_check("Qv_Inquire_Version()");
-  *text = "Quivex 2.4, 25 December 2026";
+  *text = kVersionText;
 }
 
 void Qv_Inquire_Copyright(const char **text) {

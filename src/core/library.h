@@ -7,6 +7,8 @@
 
 namespace qv {
 
+inline constexpr char kVersionText[] = "Quivex 2.4, 25 December 2026";
+
 extern bool qv_lib_initialised;
 extern bool qv_lib_initialising;
 /// Set while a render is torn down: nothing does its normal finishing work then.
@@ -40,6 +42,9 @@ class RunningRender {
 bool is_rendering();
 /// For commands that would take from a render what it works with: true after a report.
 bool refused_during_render(const char *caller);
+
+/// Makes the library's own error, confirmation and interrupt handlers current.
+void reset_handlers();
 
 /// Tears down a render or an image save that is under way.
 void abort_renderer();

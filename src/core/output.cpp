@@ -4,7 +4,7 @@
 #include <cstdio>
 #include <string>
 
-#include "core/services.h"
+#include "core/script_hooks.h"
 
 namespace qv {
 
@@ -20,7 +20,7 @@ void QV_Printf(const char *format, ...) {
     text.resize(length);
     if (fits) break;
   }
-  if (!send_to_script_callback(text.c_str())) std::fwrite(text.data(), 1, text.size(), stdout);
+  if (!script_hooks.send_text(text.c_str())) std::fwrite(text.data(), 1, text.size(), stdout);
 }
 
 }  // namespace qv

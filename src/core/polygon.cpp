@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 
 #include "core/maths.h"
 
@@ -17,11 +18,12 @@ bool newell(std::span<const Point> points, QdVector &out) {
     y += (pz - q.z) * (px + q.x);
     z += (py + q.y) * (px - q.x);
   }
-  // The second try finds the normal of polygons that are too small for the first.
-  for (const double scale : {1.0, 1e8}) {
+  // The other tries find the normal of polygons that are too small or too large for the first.
+  for (const double scale : {1.0, 1e8, 1e-45}) {
     out = {static_cast<float>(x * scale), static_cast<float>(y * scale),
            static_cast<float>(z * scale)};
-    if (vector_normalize_length(out) >= 0) return true;
+    const float length = vector_normalize_length(out);
+    if (length >= 0 && std::isfinite(length)) return true;
   }
   out = {0, 0, 1};
   return false;

@@ -10,7 +10,7 @@
 #include "core/message_format.h"
 #include "core/message_table.h"
 #include "core/scene_state.h"
-#include "core/services.h"
+#include "core/script_hooks.h"
 
 namespace qv {
 namespace {
@@ -122,7 +122,7 @@ void make_report(Severity severity, const char *label, Format format) {
     problems = std::move(found.problems);
   }
   if (severity == Severity::fatal) {
-    if (scene_state().script.parsing) recover_from_error();
+    if (scene_state().script.parsing) script_hooks.drop_definition();
     abort_renderer();
   }
   if (is_told) {

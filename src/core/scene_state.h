@@ -5,6 +5,7 @@
 #include <memory>
 #include <string>
 
+#include "core/vocabulary.h"
 #include "quivex/core.h"
 
 namespace qv {
@@ -33,7 +34,10 @@ struct RandomSeeds {
 
 struct SceneState {
   SceneState();
-  ~SceneState();
+  virtual ~SceneState();
+
+  /// How the scene is rendered, for the host's interrupt callback.
+  virtual Code render_method() const { return tok::WIREFRAME; }
 
   QvLastError last_error = {nullptr, 0};
   bool debug_messages = false;
@@ -48,5 +52,6 @@ struct SceneState {
 
 /// The current scene's state; null before the first Qv_Initialize.
 SceneState *current_scene_state();
+void set_current_scene_state(SceneState *state);
 
 }  // namespace qv

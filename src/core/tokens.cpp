@@ -58,31 +58,11 @@ constexpr TokenCode kEntityKinds[] = {
     {kw_surface, tok::SURFACE}, {kw_texture, tok::TEXTURE},
 };
 
-constexpr TokenCode kFilters[] = {
-    {kw_pointsample, tok::POINTSAMPLE},
-    {kw_bilinear, tok::BILINEAR},
-    {kw_mipmap, tok::MIPMAP},
-    {kw_ewa, tok::EWA},
-};
-
-constexpr TokenCode kImageFileTypes[] = {
-    {kw_tiff, tok::TIFFIMG}, {kw_dgprle, tok::DGPRLE}, {kw_raster, tok::RASTER},
-    {kw_targa, tok::TARGA},  {kw_jpeg, tok::JPEG},     {kw_bmp, tok::BMP},
-    {kw_gif, tok::GIF},      {kw_flic, tok::FLIC},     {kw_iff, tok::IFFIMG},
-};
-
 constexpr TokenCode kCullingTypes[] = {
     {kw_disabled, tok::DISABLED},
     {kw_back, tok::BACK},
     {kw_front, tok::FRONT},
     {kw_off, tok::OFF},
-};
-
-constexpr TokenCode kNumberedTypes[] = {
-    {kw_off, tok::OFF},     {kw_type1, tok::TYPE1},   {kw_type2, tok::TYPE2},
-    {kw_type3, tok::TYPE3}, {kw_type4, tok::TYPE4},   {kw_type5, tok::TYPE5},
-    {kw_type6, tok::TYPE6}, {kw_type7, tok::TYPE7},   {kw_type8, tok::TYPE8},
-    {kw_type9, tok::TYPE9}, {kw_type10, tok::TYPE10},
 };
 
 Code code_or_fatal(std::span<const TokenCode> table, QdToken token, const char *caller) {
@@ -179,20 +159,20 @@ QdToken entity_code_to_token(Code kind) {
 }
 
 Code convert_filter_to_short(QdToken filter) {
-  const Code code = code_of(kFilters, filter);
+  const Code code = code_of(kFilterTokens, filter);
   return code ? code : Code(tok::EWA);
 }
 
 QdToken convert_filter_to_token(Code filter) {
-  const QdToken token = token_of(kFilters, filter);
+  const QdToken token = token_of(kFilterTokens, filter);
   return token ? token : qk_ewa;
 }
 
 Code Convert_ImageFileType_To_Short(QdToken type) {
-  return code_or_fatal(kImageFileTypes, type, "Convert_ImageFileType_To_Short()");
+  return code_or_fatal(kImageFileTokens, type, "Convert_ImageFileType_To_Short()");
 }
 QdToken Convert_ImageFileType_To_QdToken(Code type) {
-  return token_or_fatal(kImageFileTypes, type, "Convert_ImageFileType_To_QdToken()");
+  return token_or_fatal(kImageFileTokens, type, "Convert_ImageFileType_To_QdToken()");
 }
 
 Code Convert_CullingType_To_Short(QdToken culling) {
@@ -203,10 +183,10 @@ QdToken Convert_CullingType_To_QdToken(Code culling) {
 }
 
 Code Convert_TYPEx_To_Short(QdToken type) {
-  return code_or_fatal(kNumberedTypes, type, "Convert_TYPEx_To_Short()");
+  return code_or_fatal(kNumberedTypeTokens, type, "Convert_TYPEx_To_Short()");
 }
 QdToken Convert_TYPEx_To_QdToken(Code type) {
-  return token_or_fatal(kNumberedTypes, type, "Convert_TYPEx_To_QdToken()");
+  return token_or_fatal(kNumberedTypeTokens, type, "Convert_TYPEx_To_QdToken()");
 }
 
 }  // namespace qv

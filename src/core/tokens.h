@@ -48,6 +48,24 @@ struct TokenCode {
   Code code;
 };
 
+inline constexpr TokenCode kFilterTokens[] = {
+    {kw_pointsample, tok::POINTSAMPLE},
+    {kw_bilinear, tok::BILINEAR},
+    {kw_mipmap, tok::MIPMAP},
+    {kw_ewa, tok::EWA},
+};
+inline constexpr TokenCode kImageFileTokens[] = {
+    {kw_tiff, tok::TIFFIMG}, {kw_dgprle, tok::DGPRLE}, {kw_raster, tok::RASTER},
+    {kw_targa, tok::TARGA},  {kw_jpeg, tok::JPEG},     {kw_bmp, tok::BMP},
+    {kw_gif, tok::GIF},      {kw_flic, tok::FLIC},     {kw_iff, tok::IFFIMG},
+};
+inline constexpr TokenCode kNumberedTypeTokens[] = {
+    {kw_off, tok::OFF},     {kw_type1, tok::TYPE1},   {kw_type2, tok::TYPE2},
+    {kw_type3, tok::TYPE3}, {kw_type4, tok::TYPE4},   {kw_type5, tok::TYPE5},
+    {kw_type6, tok::TYPE6}, {kw_type7, tok::TYPE7},   {kw_type8, tok::TYPE8},
+    {kw_type9, tok::TYPE9}, {kw_type10, tok::TYPE10},
+};
+
 /// The code of a token, 0 when the table lacks it.
 Code code_of(std::span<const TokenCode> table, QdToken token);
 /// The token of a code, null when the table lacks it.

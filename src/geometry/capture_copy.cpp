@@ -4,7 +4,6 @@
 #include "core/report.h"
 #include "geometry/capture.h"
 #include "geometry/mesh_operations.h"
-#include "scene/services.h"
 
 namespace qv {
 

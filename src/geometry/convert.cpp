@@ -4,7 +4,6 @@
 #include "geometry/capture.h"
 #include "geometry/mesh_operations.h"
 #include "scene/hierarchy.h"
-#include "scene/services.h"
 
 namespace qv {
 

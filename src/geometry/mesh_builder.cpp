@@ -22,8 +22,13 @@ constexpr CountLabel kTooManyValues[kMeshChannels] = {
 
 MeshBuilder::MeshBuilder(const MeshCounts &counts) : counts_(counts) {
   for (int id = kNormals; id < kMeshChannels; ++id) {
-    mesh_.channels[id].shared = counts.shared[id] && counts.values[id] > 0;
+    if (counts.shared[id]) share_indices(static_cast<MeshChannelId>(id));
   }
+}
+
+void MeshBuilder::share_indices(MeshChannelId id) {
+  counts_.shared[id] = true;
+  mesh_[id].shared = counts_.values[id] > 0;
 }
 
 void MeshBuilder::add_indexedpolygons_point(MeshChannelId id, const QdVector &value) {
@@ -93,7 +98,7 @@ void MeshBuilder::add_indexedpolygons_indice(MeshChannelId id, std::span<const i
   if (is_vertex_list) {
     check_hole_markers(std::span(indices).subspan(first), first);
     mesh_.sizes.push_back(static_cast<uint16_t>(given.size()));
-    mesh_.surfaces.push_back(surface);
+    surfaces_.push_back(surface);
   }
   ++polygons_;
 }
@@ -125,8 +130,8 @@ std::unique_ptr<IndexedPolygons> MeshBuilder::check_indexedpolygons(
     }
   }
 
-  if (!std::ranges::any_of(mesh_.surfaces, [](const SurfaceRef &s) { return bool{s}; })) {
-    mesh_.surfaces = {};
+  if (std::ranges::any_of(surfaces_, [](const Surface_Type *surface) { return surface; })) {
+    mesh_.surfaces.assign(surfaces_.begin(), surfaces_.end());
   }
   if (counts_.clockwise) {
     for (const MeshPolygon polygon : mesh_.polygons()) reverse_polygon(mesh_, polygon);

@@ -26,6 +26,9 @@ class MeshBuilder {
  public:
   explicit MeshBuilder(const MeshCounts &counts);
 
+  /// Lets a channel use the vertices' indices, as its count could have said.
+  void share_indices(MeshChannelId id);
+
   void add_indexedpolygons_point(MeshChannelId id, const QdVector &value);
   /// A surface counts with vertex lists only.
   void add_indexedpolygons_indice(MeshChannelId id, std::span<const int32_t> indices,
@@ -37,11 +40,13 @@ class MeshBuilder {
  private:
   void check_channel_is_complete(const char *caller) const;
 
-  const MeshCounts counts_;
+  MeshCounts counts_;
   std::unique_ptr<IndexedPolygons> primitive_ = std::make_unique<IndexedPolygons>();
   QvIndexedPolygonsData &mesh_ = primitive_->mesh;
   MeshChannelId channel_ = kVertices;  ///< whose index lists are coming
   int32_t polygons_ = 0;               ///< lists of that channel so far
+  /// Without a hold on them: a mesh that is never finished may outlive its scene's surfaces.
+  vec<Surface_Type *> surfaces_;
 };
 
 }  // namespace qv

@@ -6,7 +6,6 @@
 #include "geometry/mesh_operations.h"
 #include "quivex/geometry.h"
 #include "scene/scene.h"
-#include "scene/services.h"
 
 namespace qv {
 

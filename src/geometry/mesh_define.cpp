@@ -9,7 +9,6 @@
 #include "geometry/primitive_command.h"
 #include "quivex/geometry.h"
 #include "scene/scene.h"
-#include "scene/services.h"
 
 namespace qv {
 

@@ -3,7 +3,6 @@
 
 #include "core/report.h"
 #include "geometry/mesh.h"
-#include "scene/services.h"
 
 namespace qv {
 

@@ -1,5 +1,4 @@
 #include "geometry/mesh_operations.h"
-#include "scene/services.h"
 
 namespace qv {
 

@@ -4,9 +4,9 @@
 #include "core/files.h"
 #include "core/output.h"
 #include "core/report.h"
+#include "geometry/listing.h"
 #include "geometry/mesh.h"
 #include "scene/scene.h"
-#include "scene/services.h"
 
 namespace qv {
 
@@ -74,6 +74,14 @@ void IndexedPolygons::list() const {
 
 namespace {
 
+/// Six digits where they tell the number, else as many as it takes to read it back.
+char *write_number(char *first, char *last, float value) {
+  char *const end = std::to_chars(first, last, value, std::chars_format::general, 6).ptr;
+  float read = 0;
+  std::from_chars(first, end, read);
+  return read == value ? end : std::to_chars(first, last, value).ptr;
+}
+
 /// Script text on its way to a file. Numbers do not depend on the locale.
 class ScriptText {
  public:
@@ -97,7 +105,7 @@ class ScriptText {
     for (const float value : {v.x, v.y, v.z}) {
       *end++ = before;
       if (before == ',') *end++ = ' ';
-      end = std::to_chars(end, std::end(text), value, std::chars_format::general, 6).ptr;
+      end = write_number(end, std::end(text), value);
       before = ',';
     }
     *end++ = ')';

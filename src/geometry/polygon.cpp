@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "core/output.h"
+#include "geometry/listing.h"
 #include "geometry/pipeline.h"
-#include "scene/services.h"
 
 namespace qv {
 

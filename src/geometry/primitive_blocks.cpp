@@ -10,11 +10,12 @@
 #include "geometry/nurb.h"
 #include "geometry/patch.h"
 #include "geometry/polygon.h"
+#include "geometry/primitive_blocks.h"
 #include "geometry/quadric.h"
 #include "geometry/rectangle.h"
 #include "geometry/revolve.h"
 #include "geometry/superquadric.h"
-#include "scene/services.h"
+#include "scene/hierarchy.h"
 
 namespace qv {
 

@@ -11,7 +11,6 @@
 #include "geometry/primitive_command.h"
 #include "geometry/user_primitive_cycle.h"
 #include "scene/scene.h"
-#include "scene/services.h"
 
 namespace qv {
 

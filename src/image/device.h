@@ -4,7 +4,8 @@
 #include <cstdio>
 
 #include "quivex/image.h"
-#include "scene/services.h"
+#include "image/output.h"
+#include "scene/scene.h"
 
 namespace qv {
 

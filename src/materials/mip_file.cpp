@@ -10,7 +10,7 @@
 #include "core/files.h"
 #include "core/report.h"
 #include "image/byte_io.h"
-#include "image/formats/targa_rle.h"
+#include "image/formats/targa.h"
 #include "scene/bdf.h"
 #include "scene/scene.h"
 

@@ -5,7 +5,7 @@
 #include <bit>
 #include <span>
 
-#include "materials/colour_map.h"
+#include "scene/colour_map.h"
 #include "materials/lane_maths.h"
 #include "materials/noise.h"
 #include "materials/patterns.h"

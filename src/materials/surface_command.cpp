@@ -1,10 +1,10 @@
 // Qv_Surface.
 #include "core/args.h"
 #include "core/library.h"
-#include "materials/surface.h"
+#include "materials/surface_groups.h"
 #include "materials/surface_settings.h"
 #include "quivex/materials.h"
-#include "scene/services.h"
+#include "scene/surface.h"
 
 namespace qv {
 namespace {
@@ -14,18 +14,7 @@ bool set_chrome(Args &args, std::optional<QvChromeParams> &block) {
   QvChromeParams &chrome = *block;
   return visit_settings<SettingParser>(args, [&](SettingParser &s) {
     chrome_settings(s, chrome);
-    s.at(kw_rotate, [&] {
-      Code axis;
-      float angle;
-      if (!args.parse_axis(axis) || !args.parse_float(angle)) return false;
-      if (!chrome.rotation) chrome.rotation = kIdentity;
-      make_rotate_matrix(*chrome.rotation, axis, -angle, false);
-      return true;
-    });
-    s.at(kw_resetmatrix, [&] {
-      if (chrome.rotation) chrome.rotation = kIdentity;
-      return true;
-    });
+    rotation_settings(s, chrome.rotation);
   });
 }
 
@@ -123,11 +112,19 @@ bool parse_surface(Args &args, SurfaceSettings &surface) {
     switch (keyword) {
       case kw_chrome:
         return set_chrome(args, surface.chrome);
+      case kw_cubicalenvmap:
+        return set_cubical_map(args, surface.cubical_map);
       case kw_model:
         return set_model(args, surface);
+      case kw_reflectmap:
+        return set_reflect_map(args, surface.reflect_map);
       case kw_rendermodel:
         finished = Args::is_marker(args.peek());  // without a model's name it ends the command
         return !finished && set_render_model(args, surface.render_model);
+      case kw_sphenvmap:
+        return set_spherical_map(args, surface.spherical_map);
+      case kw_texture:
+        return set_layer(args, surface.layers);
       default:
         return visit_setting<SettingParser>(
             args, keyword, [&](SettingParser &s) { surface_settings(s, surface); });

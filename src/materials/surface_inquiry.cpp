@@ -1,9 +1,9 @@
 // Qv_Inquire_Surface.
 #include "core/args.h"
 #include "core/library.h"
+#include "materials/surface_groups.h"
 #include "materials/surface_settings.h"
 #include "quivex/materials.h"
-#include "scene/services.h"
 
 namespace qv {
 namespace {
@@ -51,16 +51,32 @@ bool inquire_render_model(Args &args, const QvRenderModelParams &models) {
   });
 }
 
-std::optional<bool> inquire_surface(Keyword keyword, Args &args, const Surface_Type &surface) {
+/// Hosts may fill the stamp that they get.
+bool inquire_stamp(Args &args, std::optional<PostageStamp> &stamp) {
+  if (!stamp) stamp.emplace();
+  return args.answer<SnapShotImage_Info *>(&*stamp);
+}
+
+std::optional<bool> inquire_surface(Keyword keyword, Args &args, Surface_Type &surface) {
   switch (keyword) {
     case kw_chrome:
       return inquire_chrome(args, surface.chrome.value_or(no_chrome()));
+    case kw_cubicalenvmap:
+      return inquire_cubical_map(args, surface.cubical_map.value_or(QvCubicalEnvMapParams{}));
     case kw_model:
       return inquire_model(args, surface);
     case kw_referencecount:
       return args.answer<QdInt>(surface.users);
+    case kw_reflectmap:
+      return inquire_reflect_map(args, surface.reflect_map.value_or(QvReflectMapParams{}));
     case kw_rendermodel:
       return inquire_render_model(args, surface.render_model.value_or(QvRenderModelParams{}));
+    case kw_snapshotinfo:
+      return inquire_stamp(args, surface.stamp);
+    case kw_sphenvmap:
+      return inquire_spherical_map(args, surface.spherical_map.value_or(QvSphEnvMapParams{}));
+    case kw_texture:
+      return inquire_layer(args, surface.layers);
     default:
       return visit_setting<SettingInquiry>(
           args, keyword, [&](SettingInquiry &s) { surface_settings(s, surface); });
@@ -76,7 +92,7 @@ void Qv_Inquire_Surface(const char *name, ...) {
   QV_ARGS(args, "Qv_Inquire_Surface()", name);
   api_entry_check(args.caller());
   if (!check_handle_name(args.caller(), name)) return;
-  const Surface_Type *surface = lookup_surface(name);
+  Surface_Type *surface = lookup_surface(name);
   if (!surface) {
     report(Severity::error, "ERR_FIND_SURFACE", args.caller(), name);
     return;

@@ -1,85 +1,102 @@
-// The textures of the current scene. They hold no pattern or image yet, and no surface uses them.
-#include "core/output.h"
+// The textures of the current scene.
+#include "materials/textures.h"
+
 #include "core/report.h"
+#include "materials/texture_image.h"
 #include "scene/scene.h"
-#include "scene/services.h"
 
 namespace qv {
 namespace {
 
-void copy_settings(const QvTextureParams &source, QvTextureParams &copy) {
-  copy.procedural = source.procedural;
-  copy.enabled = source.enabled;
-  copy.bdf_save = source.bdf_save;
-  copy.transform = source.transform;
+Code effective_filter(const ImageMapping &mapping) {
+  const Code override = qv_current_scene->opt.filter_override;
+  return override == tok::DISABLED ? mapping.sampling : override;
 }
 
-const QdMatrix *matrix_of(const QvTextureParams &texture) {
-  return texture.transform ? &texture.transform->matrix : nullptr;
+/// Gives the settings the image that an update names, or keeps theirs.
+void update_image(TextureSettings &settings, const TextureUpdate &update) {
+  ImageMapping &mapping = settings.mapping;
+  if (update.image_file.empty()) {
+    relink_texture_image(mapping);
+  } else {
+    attach_texture_image(mapping, update.image_file, update.image_type);
+    if (update.make_stamp && !mapping.image->stamp) Create_PostageStamp_Image(*mapping.image);
+  }
+  if (qv_current_scene->opt.preload_textures) load_texture_image(*mapping.image);
 }
 
-void print_texture(const QvTextureParams &texture) {
-  QV_Printf("\n\tTexture name: \"%s\"\n", texture.name.c_str());
-  QV_Printf("\t\tEnable state = %s\n", on_off(texture.enabled));
-  QV_Printf("\t\tBDF save flag is %s\n", on_off(texture.bdf_save));
-  QV_Printf("\t\tNumber of surfaces pointing at texture = %d\n", texture.users);
-  const QdMatrix *matrix = matrix_of(texture);
-  if (!matrix) return;
-  QV_Printf("\t\tThe modified global 3D texture transformation matrix:\n");
-  matrix_print(*matrix);
+/// Leaves a texture only what its kind has.
+void drop_other_kind(TextureSettings &settings, bool names_pattern) {
+  if (settings.procedural) {
+    settings.mapping = {};
+    if (names_pattern && settings.pattern.code == tok::OFF) {
+      settings.pattern = {};
+      settings.transform.reset();
+    }
+  } else {
+    settings.transform.reset();
+  }
+}
+
+/// Calls a function for the image of the named texture, or of all.
+void for_images(const char *name, void (*act)(TextureImage &)) {
+  if (name) {
+    const QvTextureParams *texture = find_texture(name);
+    if (texture && texture->mapping.image) act(*texture->mapping.image);
+    return;
+  }
+  for (const QvTextureParams &texture : qv_current_scene->textures) {
+    if (texture.mapping.image) act(*texture.mapping.image);
+  }
 }
 
 }  // namespace
 
-void init_default_texture() {
-  qv_current_scene->textures.add("default").procedural = true;
-}
-
-void delete_texture(QvTextureParams &texture) {
-  if (texture.users != 0) {
-    report(Severity::error, "ERR_TXTR_SURFPNT", "delete_texture_node()", texture.name);
-  } else {
-    qv_current_scene->textures.remove(texture);
+QvTextureParams *update_texture(std::string_view name, TextureSettings settings,
+                                const TextureUpdate &update) {
+  constexpr char kCaller[] = "update_texture_node()";
+  if (name.empty()) {
+    report(Severity::error, "ERR_TXTR_0_NAME", kCaller);
+    return nullptr;
   }
-}
-
-void QV_Copy_Texture(std::string_view source_name, std::string_view copy_name) {
-  if (source_name == copy_name) {
-    report(Severity::error, "ERR_COPY_TEXTURE", "QV_Copy_Texture()", source_name);
-    return;
+  auto &textures = qv_current_scene->textures;
+  QvTextureParams *texture = textures.find(name);
+  const bool had_image = texture && !texture->procedural && texture->mapping.image;
+  if (!settings.procedural && update.image_file.empty() && !had_image) {
+    report(Severity::error, "ERR_UPDTXTR_FN", kCaller);
+    return nullptr;
   }
-  const QvTextureParams *source = find_texture(source_name);
-  if (!source) return;
-  NamedList<QvTextureParams> &textures = qv_current_scene->textures;
-  QvTextureParams *copy = textures.find(copy_name);
-  if (!copy) copy = &textures.add(std::string(copy_name));
-  copy_settings(*source, *copy);
-}
-
-bool compare_textures(std::string_view first_name, std::string_view second_name) {
-  const QvTextureParams *first = find_texture(first_name), *second = find_texture(second_name);
-  if (!first || !second) return false;
-  const QdMatrix *a = matrix_of(*first), *b = matrix_of(*second);
-  return first->procedural == second->procedural && first->enabled == second->enabled &&
-         (a && b ? *a == *b : a == b);
-}
-
-void list_textures(const char *name) {
-  const NamedList<QvTextureParams> &textures = qv_current_scene->textures;
-  if (textures.empty()) {
-    QV_Printf("\nNo textures defined\n");
-  } else if (name) {
-    if (const QvTextureParams *texture = find_texture(name)) print_texture(*texture);
-  } else {
-    QV_Printf("\nCurrently defined textures:\n");
-    for (const QvTextureParams &texture : textures) print_texture(texture);
+  if (settings.procedural && !texture && !update.names_pattern) {
+    report(Severity::error, "ERR_UPDTXTR_3DNAME", kCaller);
+    return nullptr;
   }
+  if (texture && texture->procedural != settings.procedural) settings.stamp.reset();
+  drop_other_kind(settings, update.names_pattern);
+  if (!settings.procedural) {
+    if (!settings.mapping.image && had_image) settings.mapping.image = texture->mapping.image;
+    update_image(settings, update);
+  }
+  if (!texture) texture = &textures.add(std::string(name));
+  static_cast<TextureSettings &>(*texture) = std::move(settings);
+  if (had_image && !texture->procedural && texture->mapping.image.use_count() == 1 &&
+      effective_filter(texture->mapping) == tok::POINTSAMPLE) {
+    free_mipmap_levels(*texture->mapping.image);
+  }
+  return texture;
 }
 
-void write_bdf_textures(BdfWriter &, const BdfSelection &) {}
+void free_texture_mipmaps(const char *name) {
+  for_images(name, free_mipmap_levels);
+}
 
-bool read_bdf_texture(BdfReader &file, const BdfSelection &) {
-  return file.skip_unknown({1050, -1});
+void unload_texture_images(const char *name) {
+  for_images(name, unload_texture_image);
+}
+
+void free_postage_stamps() {
+  for (const std::weak_ptr<TextureImage> &shared : qv_current_scene->texture_images) {
+    if (const TextureImageRef image = shared.lock()) image->stamp.reset();
+  }
 }
 
 }  // namespace qv

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <cmath>
 #include <cstdlib>
 #include <filesystem>
 #include <new>
@@ -10,8 +9,7 @@
 
 #include "core/memory.h"
 #include "core/report.h"
-#include "image/byte_io.h"
-#include "image/image_reader.h"
+#include "materials/image_source.h"
 #include "materials/mip_file.h"
 #include "scene/scene.h"
 
@@ -38,26 +36,7 @@ bool allocate_top_level(TextureImage &image) {
   return image.top != nullptr;
 }
 
-// --- alpha
-// -----------------------------------------------------------------------------------------
-
-bool is_made_from_colours(const AlphaSource &alpha) {
-  return alpha.type != tok::OFF && alpha.type != tok::TYPE1;
-}
-
-bool is_chroma_key(const AlphaSource &alpha) {
-  return alpha.type == tok::TYPE2 || alpha.type == tok::TYPE3 || alpha.type == tok::TYPE4;
-}
-
-/// Without the settings that make no difference, so that images can be shared more often.
-AlphaSource normalised(const AlphaSource &alpha) {
-  AlphaSource result;
-  result.type = alpha.type;
-  if (is_made_from_colours(alpha)) result.invert = alpha.invert;
-  if (is_chroma_key(alpha)) result.tolerance = alpha.tolerance;
-  if (alpha.type == tok::TYPE2) result.key_colour = alpha.key_colour;
-  return result;
-}
+// --- alpha ---------------------------------------------------------------------------------------
 
 Texel key_texel(const TextureImage &image) {
   const Texel *texels = image.top.get();
@@ -116,74 +95,33 @@ void expand_alpha_channel(TextureImage &image) {
   }
 }
 
-// --- files
-// -----------------------------------------------------------------------------------------
-
-/// An image file that is open behind its header.
-struct Source {
-  std::string path;
-  std::unique_ptr<ImageReader> reader;  ///< of all types but raw ones
-  std::unique_ptr<ByteReader> raw;
-
-  explicit operator bool() const { return reader || raw; }
-};
-
-/// Raw files hold nothing but the bytes of a square picture.
-bool measure_raw_image(TextureImage &image, const std::string &path, uint64_t size) {
-  const auto side_of = [](uint64_t texels) {
-    const auto side = static_cast<uint64_t>(std::sqrt(static_cast<double>(texels)));
-    return side * side == texels ? side : 0;
-  };
-  image.file_channels = size % 3 == 0 && side_of(size / 3) ? 3 : 1;
-  const uint64_t side = side_of(size / image.file_channels);
-  if (side == 0) {
-    report(Severity::error, "ERR_TXTR_SQ_POW2", kCaller, path);
-    return false;
-  }
-  if (!std::has_single_bit(side)) {
-    report(Severity::error, "ERR_TXTR_POW2", kCaller, path);
-    return false;
-  }
-  image.width = image.height = static_cast<int>(std::min<uint64_t>(side, INT32_MAX));
-  return true;
-}
-
-bool open_source(TextureImage &image, Source &source, File file) {
-  if (image.type == tok::RASTER) {
-    source.raw = std::make_unique<ByteReader>(std::move(file));
-    return measure_raw_image(image, source.path, source.raw->size());
-  }
-  source.reader =
-      ImageReader::ReadImageHeader(image.type, image.file_name, std::move(file), source.path);
-  if (!source.reader) return false;
-  const ImageInfo &info = source.reader->info();
-  if (info.channels == 2) {
-    report(Severity::error, "ERR_TXTR_2CHAN", kCaller);
-    return false;
-  }
-  image.width = info.width;
-  image.height = info.height;
-  image.file_channels = info.channels;
-  return true;
-}
+// --- files ---------------------------------------------------------------------------------------
 
 /// Opens the image file and takes over its sizes. Without one the MIP-map file tells them, and the
 /// source stays closed.
-bool read_header(TextureImage &image, Source &source) {
+bool read_header(TextureImage &image, ImageSource &source) {
   if (image.in_memory) return false;
   if (!image.cache_path) image.cache_path = find_mip_file(image);
 
-  File file =
-      QV_Search_Open_File(image.file_name, "rb", false, "QX_SEARCHPATH_TEXTURES", &source.path);
-  if (file) {
-    if (!open_source(image, source, std::move(file))) return false;
-  } else if (!adopt_mip_header(image)) {
-    report(Severity::error, "ERR_FILE_OPEN_READ", kCaller, "texture image", image.file_name);
-    return false;
+  switch (source.open(image.file_name, image.type)) {
+    case ImageSource::Opened::refused:
+      return false;
+    case ImageSource::Opened::not_found:
+      if (adopt_mip_header(image)) break;
+      report(Severity::error, "ERR_FILE_OPEN_READ", kCaller, "texture image", image.file_name);
+      return false;
+    case ImageSource::Opened::yes:
+      if (source.info().channels == 2) {
+        report(Severity::error, "ERR_TXTR_2CHAN", kCaller);
+        return false;
+      }
+      image.width = source.info().width;
+      image.height = source.info().height;
+      image.file_channels = source.info().channels;
   }
   const int side = std::max(image.width, image.height);
   if (side > kMaxTextureSide) {
-    report(Severity::error, "ERR_TXTR_LEVELS", kCaller, source.path, kMaxTextureSide);
+    report(Severity::error, "ERR_TXTR_LEVELS", kCaller, source.path(), kMaxTextureSide);
     return false;
   }
   image.top_level = image.lowest_level = std::bit_width(static_cast<unsigned>(side - 1));
@@ -192,18 +130,7 @@ bool read_header(TextureImage &image, Source &source) {
   return true;
 }
 
-// --- pixels
-// ----------------------------------------------------------------------------------------
-
-bool read_raw_row(ByteReader &file, int channels, const PixelRow &row, int width) {
-  for (int x = 0; x < width; ++x) {
-    row.red[x] = file.byte();
-    if (channels < 3) continue;
-    row.green[x] = file.byte();
-    row.blue[x] = file.byte();
-  }
-  return file.ok();
-}
+// --- pixels --------------------------------------------------------------------------------------
 
 void join_planes(const PixelRow &row, bool grey, Texel *texels, int width) {
   const uint8_t *red = row.red, *green = grey ? row.red : row.green,
@@ -224,36 +151,28 @@ void repeat_picture(TextureImage &image) {
   }
 }
 
-bool read_pixels(TextureImage &image, Source &source) {
+bool read_pixels(TextureImage &image, ImageSource &source) {
   std::vector<uint8_t> planes(size_t{4} * image.width, 255);
   uint8_t *const first = planes.data();
   const PixelRow row = {first, first + image.width, first + 2 * image.width,
                         first + 3 * image.width};
-  const bool bottom_up = source.raw || source.reader->info().bottom_up;
   for (int i = 0; i < image.height; ++i) {
-    if (source.raw) {
-      if (!read_raw_row(*source.raw, image.file_channels, row, image.width)) {
-        report(Severity::error, "ERR_TXTR_RAST_RD", kCaller, source.path);
-        return false;
-      }
-    } else if (!source.reader->ReadImageScanline(row)) {
-      return false;
-    }
-    const size_t y = bottom_up ? i : image.height - 1 - i;
+    if (!source.read_row(row)) return false;
+    const size_t y = source.info().bottom_up ? i : image.height - 1 - i;
     join_planes(row, image.file_channels < 3, image.top.get() + y * image.edge(), image.width);
   }
   repeat_picture(image);
   return true;
 }
 
-bool decode(TextureImage &image, Source &source) {
-  if (!source) {
+bool decode(TextureImage &image, ImageSource &source) {
+  if (!source.is_open()) {
     report(Severity::error, "ERR_FILE_OPEN_READ", kCaller, "texture image", image.file_name);
     return false;
   }
   if (!qv_current_scene->quiet) {
     std::error_code error;
-    const auto bytes = std::filesystem::file_size(source.path, error);
+    const auto bytes = std::filesystem::file_size(source.path(), error);
     report(Severity::info, "INFO_TXTR_LD_IMG", kCaller, error ? 0 : bytes, image.file_name);
   }
   if (!read_pixels(image, source)) return false;
@@ -268,13 +187,14 @@ bool fits_mip_file(const TextureImage &image) {
 }
 
 bool load(TextureImage &image) {
-  Source source;
+  ImageSource source;
   if (!read_header(image, source)) return false;
   if (!allocate_top_level(image)) {
-    report(Severity::error, "ERR_TXTR_MIP_MEM", kCaller, source.path);
+    report(Severity::error, "ERR_TXTR_MIP_MEM", kCaller, source.path());
     return false;
   }
-  const bool cached = fits_mip_file(image) && read_mip_file(image, source ? source.path : "");
+  const bool cached =
+      fits_mip_file(image) && read_mip_file(image, source.is_open() ? source.path() : "");
   return cached || decode(image, source);
 }
 
@@ -294,33 +214,6 @@ void halve(const Texel *from, Texel *to, size_t edge) {
 }
 
 }  // namespace
-
-void FreeTexels::operator()(Texel *texels) const {
-  const size_t bytes = count * sizeof(Texel);
-  count_memory(-static_cast<int64_t>(bytes));
-  if (bytes >= kLargeBlock) {
-    free_large(texels);
-  } else {
-    ::operator delete(texels);
-  }
-}
-
-TextureImageRef share_texture_image(std::string_view file, Code type, const AlphaSource &alpha) {
-  if (file.empty()) report(Severity::fatal, "FATAL_IMG_0_LEN", "add_image_node()");
-  auto &images = qv_current_scene->texture_images;
-  const AlphaSource wanted = normalised(alpha);
-  std::erase_if(images, [](const auto &image) { return image.expired(); });
-  for (const std::weak_ptr<TextureImage> &shared : images) {
-    TextureImageRef image = shared.lock();
-    if (image->file_name == file && image->type == type && image->alpha == wanted) return image;
-  }
-  auto image = std::make_shared<TextureImage>();
-  image->file_name = file;
-  image->type = type;
-  image->alpha = wanted;
-  images.push_back(image);
-  return image;
-}
 
 TextureImageRef make_texture_image(std::string name, int level, int channels) {
   auto image = std::make_shared<TextureImage>();
@@ -348,7 +241,7 @@ bool load_texture_image(TextureImage &image) {
 }
 
 bool read_texture_header(TextureImage &image) {
-  Source source;
+  ImageSource source;
   return image.header_known() || read_header(image, source);
 }
 
@@ -372,7 +265,9 @@ void compute_mipmap(TextureImage &image, int level) {
   const SceneOptions &options = qv_current_scene->opt;
   const bool save = options.save_mipmaps && !image.in_memory;
   if (save) level = 0;
-  if (image.mip_failed || image.lowest_level <= level || !allocate_lower_levels(image)) return;
+  if (!image.loaded || image.mip_failed || image.lowest_level <= level ||
+      !allocate_lower_levels(image))
+    return;
 
   if (!qv_current_scene->quiet) {
     report(Severity::info, "INFO_COMPUTE_MIPMAP", "Compute_MIPmap()", level, image.lowest_level - 1,

@@ -4,7 +4,7 @@
 #include "core/colour.h"
 #include "image/background.h"
 #include "image/services.h"
-#include "materials/colour_map.h"
+#include "scene/colour_map.h"
 #include "render/view.h"
 #include "scene/scene.h"
 

@@ -4,8 +4,9 @@
 #include "core/args.h"
 #include "core/library.h"
 #include "core/report.h"
+#include "image/output.h"
 #include "quivex/render.h"
-#include "render/camera.h"
+#include "render/camera_settings.h"
 #include "scene/scene.h"
 
 namespace qv {
@@ -143,50 +144,28 @@ bool set_invert(Args &args, Settings &camera) {
 }
 
 std::optional<bool> set_camera(Keyword keyword, Args &args, Settings &camera, bool &activate) {
-  constexpr TokenCode kProjections[] = {{kw_orthographic, tok::ORTHOGRAPHIC},
-                                        {kw_perspective, tok::PERSPECTIVE}};
-  constexpr TokenCode kFormMappings[] = {{kw_type1, tok::TYPE1},
-                                         {kw_type2, tok::TYPE2},
-                                         {kw_type3, tok::TYPE3},
-                                         {kw_type4, tok::TYPE4},
-                                         {kw_type5, tok::TYPE5}};
   switch (keyword) {
     case kw_active:
       return activate = true;
-    case kw_bdfoverwrite:
-      return args.parse_enabled(camera.bdf_overwrite);
-    case kw_bdfsave:
-      return args.parse_enabled(camera.bdf_save);
     case kw_clipping:
       return set_clipping(args, camera);
     case kw_focallength:
       return set_focal_length(args, camera);
     case kw_formaspectratio:
       return set_form_aspect_ratio(args, camera);
-    case kw_formmappingtype:
-      return args.parse_code(kFormMappings, camera.form_mapping_type);
     case kw_invert:
       return set_invert(args, camera);
-    case kw_lookat:
-      return args.parse_vector(camera.look_at);
-    case kw_lookfrom:
-      return args.parse_vector(camera.look_from);
     case kw_lookup:
       return set_look_up(args, camera);
-    case kw_paroverride:
-      return args.parse_float(camera.pixel_aspect_override);
-    case kw_projection:
-      return args.parse_code(kProjections, camera.projection);
     case kw_resolutionoverride:
       return set_resolution_override(args, camera);
     case kw_subpixeloffset:
       return set_subpixel_offset(args, camera);
-    case kw_twist:
-      return args.parse_float(camera.twist);
     case kw_window:
       return set_window(args, camera);
     default:
-      return std::nullopt;
+      return visit_setting<SettingParser>(args, keyword,
+                                          [&](SettingParser &s) { camera_settings(s, camera); });
   }
 }
 
@@ -213,6 +192,7 @@ void Qv_Camera(const char *name, ...) {
       args, [&](Keyword keyword) { return set_camera(keyword, args, settings, activate); });
   if (complete) {
     store_camera(name, std::move(settings), activate);
+    check_camera_resolution_change();
   } else if (existing) {
     keep_block_changes(existing->settings, settings);
   }

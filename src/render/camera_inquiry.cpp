@@ -5,7 +5,7 @@
 #include "core/library.h"
 #include "core/report.h"
 #include "quivex/render.h"
-#include "render/camera.h"
+#include "render/camera_settings.h"
 #include "scene/scene.h"
 
 namespace qv {
@@ -46,52 +46,34 @@ bool inquire_invert(Args &args, const Camera_Type::Settings &camera) {
 }
 
 std::optional<bool> inquire_camera(Keyword keyword, Args &args, Camera_Type &camera) {
-  constexpr TokenCode kWords[] = {{kw_type1, tok::TYPE1},
-                                  {kw_type2, tok::TYPE2},
-                                  {kw_type3, tok::TYPE3},
-                                  {kw_type4, tok::TYPE4},
-                                  {kw_type5, tok::TYPE5},
-                                  {kw_orthographic, tok::ORTHOGRAPHIC},
-                                  {kw_perspective, tok::PERSPECTIVE}};
   Camera_Type::Settings &s = camera.settings;
   switch (keyword) {
     case kw_active:
       return args.answer<QdInt>(&camera == qv_current_scene->active_camera);
-    case kw_bdfoverwrite:
-      return args.inquire_enabled(s.bdf_overwrite);
-    case kw_bdfsave:
-      return args.inquire_enabled(s.bdf_save);
     case kw_clipping:
       return args.answer(std::array{s.hither, s.yon});
     case kw_focallength:
       return args.answer(s.window_distance);
     case kw_formaspectratio:
       return args.answer(s.form_aspect_ratio);
-    case kw_formmappingtype:
-      return args.answer(token_of(kWords, s.form_mapping_type));
     case kw_invert:
       return inquire_invert(args, s);
-    case kw_lookat:
-      return args.answer(s.look_at);
-    case kw_lookfrom:
-      return args.answer(s.look_from);
     case kw_lookup:
       return args.answer(s.look_up);
-    case kw_paroverride:
-      return args.answer(s.pixel_aspect_override);
-    case kw_projection:
-      return args.answer(token_of(kWords, s.projection));
     case kw_resolutionoverride:
       return args.answer(std::array<QdInt, 2>{s.resolution_override_x, s.resolution_override_y});
     case kw_subpixeloffset: {
       const QvDrtParams &drt = QV_Alloc_DRT_Struct(s);
       return args.answer(std::array{drt.subpixel_x, drt.subpixel_y});
     }
-    case kw_twist:
-      return args.answer(s.twist);
     case kw_window:
       return args.answer(std::array{s.window_width, s.window_height});
     default:
+      if (const auto done = visit_setting<SettingInquiry>(args, keyword, [&](SettingInquiry &list) {
+            camera_settings(list, std::as_const(s));
+          })) {
+        return done;
+      }
       // The word's output pointer goes with it.
       if (!args.next_output_pointer<void>()) return false;
       return std::nullopt;

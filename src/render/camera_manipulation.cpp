@@ -1,9 +1,9 @@
 // Qv_Manipulate_Camera, and what else moves a camera in its own frame.
+#include "render/camera_manipulation.h"
 #include "core/args.h"
 #include "core/library.h"
 #include "core/report.h"
 #include "quivex/render.h"
-#include "render/camera.h"
 
 namespace qv {
 namespace {

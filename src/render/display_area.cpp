@@ -4,9 +4,11 @@
 
 #include "core/library.h"
 #include "image/device.h"
-#include "render/camera.h"
+#include "image/output.h"
+#include "render/camera_manipulation.h"
+#include "render/render.h"
+#include "scene/bdf.h"
 #include "scene/scene.h"
-#include "scene/services.h"
 
 namespace qv {
 

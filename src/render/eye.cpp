@@ -3,7 +3,7 @@
 #include "core/report.h"
 #include "image/device.h"
 #include "materials/environment_maps.h"
-#include "render/camera.h"
+#include "render/camera_manipulation.h"
 #include "render/pass.h"
 #include "scene/scene.h"
 #include "scene/walk.h"

@@ -4,9 +4,9 @@
 #include "core/library.h"
 #include "core/report.h"
 #include "quivex/render.h"
-#include "render/light.h"
-#include "render/shadow_map.h"
+#include "render/light_settings.h"
 #include "scene/scene.h"
+#include "scene/shadow_map.h"
 
 namespace qv {
 namespace {
@@ -118,14 +118,6 @@ bool set_shadow_map(Args &args, QvLight &light) {
   return true;
 }
 
-bool set_colour(Args &args, QdColor &colour) {
-  Code model;
-  QvRgba value;
-  if (!args.QV_Parse_Color_Type(model) || !args.parse_color(model, value)) return false;
-  colour = rgb(value);
-  return true;
-}
-
 bool set_model(Args &args, QvLight &light) {
   Code model;
   if (!args.parse_code(kLightModels, model)) return false;
@@ -134,42 +126,12 @@ bool set_model(Args &args, QvLight &light) {
 }
 
 std::optional<bool> set_light(Keyword keyword, Args &args, QvLight &light, bool &distance_given) {
-  QvLight::Settings &settings = light.settings;
-  switch (keyword) {
-    case kw_bdfsave:
-      return args.parse_enabled(settings.bdf_save);
-    case kw_color:
-      return set_colour(args, settings.colour);
-    case kw_cutoff:
-      return args.parse_nonneg_float(settings.cutoff);
-    case kw_decay:
-      return args.parse_nonneg_short(settings.decay);
-    case kw_delta:
-      return args.parse_nonneg_float(settings.delta);
-    case kw_diffuse:
-      return args.parse_enabled(settings.diffuse);
-    case kw_distance:
-      return distance_given = args.parse_nonneg_float(settings.distance);
-    case kw_dropoff:
-      return args.parse_posnz_short(settings.dropoff);
-    case kw_enabled:
-      return args.parse_onoff(settings.enabled);
-    case kw_intensity:
-      return args.parse_float(settings.intensity);
-    case kw_model:
-      return set_model(args, light);
-    case kw_shadowmap:
-      return set_shadow_map(args, light);
-    case kw_shineat:
-      return args.parse_vector(settings.shine_at);
-    case kw_shinedir:
-    case kw_shinefrom:
-      return args.parse_vector(settings.shine_from);
-    case kw_specular:
-      return args.parse_enabled(settings.specular);
-    default:
-      return std::nullopt;
-  }
+  if (keyword == kw_model) return set_model(args, light);
+  if (keyword == kw_shadowmap) return set_shadow_map(args, light);
+  const std::optional<bool> done = visit_setting<SettingParser>(
+      args, keyword, [&](SettingParser &s) { light_settings(s, light.settings); });
+  if (keyword == kw_distance) distance_given = *done;
+  return done;
 }
 
 }  // namespace

@@ -3,9 +3,9 @@
 #include "core/library.h"
 #include "core/report.h"
 #include "quivex/render.h"
-#include "render/light.h"
-#include "render/shadow_map.h"
+#include "render/light_settings.h"
 #include "scene/scene.h"
+#include "scene/shadow_map.h"
 
 namespace qv {
 namespace {
@@ -75,42 +75,10 @@ bool inquire_shadow_map(Args &args, QvLight &light) {
 }
 
 std::optional<bool> inquire_light(Keyword keyword, Args &args, QvLight &light) {
-  const QvLight::Settings &settings = light.settings;
-  switch (keyword) {
-    case kw_bdfsave:
-      return args.inquire_enabled(settings.bdf_save);
-    case kw_color:
-      return args.answer(settings.colour);
-    case kw_cutoff:
-      return args.answer(settings.cutoff);
-    case kw_decay:
-      return args.answer<QdInt>(settings.decay);
-    case kw_delta:
-      return args.answer(settings.delta);
-    case kw_diffuse:
-      return args.inquire_enabled(settings.diffuse);
-    case kw_distance:
-      return args.answer(settings.distance);
-    case kw_dropoff:
-      return args.answer<QdInt>(settings.dropoff);
-    case kw_enabled:
-      return answer_on_off(args, settings.enabled);
-    case kw_intensity:
-      return args.answer(settings.intensity);
-    case kw_model:
-      return args.answer(token_of(kLightModels, settings.model));
-    case kw_shadowmap:
-      return inquire_shadow_map(args, light);
-    case kw_shineat:
-      return args.answer(settings.shine_at);
-    case kw_shinedir:
-    case kw_shinefrom:
-      return args.answer(settings.shine_from);
-    case kw_specular:
-      return args.inquire_enabled(settings.specular);
-    default:
-      return std::nullopt;
-  }
+  if (keyword == kw_model) return args.answer(token_of(kLightModels, light.settings.model));
+  if (keyword == kw_shadowmap) return inquire_shadow_map(args, light);
+  return visit_setting<SettingInquiry>(
+      args, keyword, [&](SettingInquiry &s) { light_settings(s, std::as_const(light.settings)); });
 }
 
 }  // namespace

@@ -1,10 +1,10 @@
 // Qv_Option.
 #include "core/library.h"
 #include "core/report.h"
+#include "image/output.h"
 #include "quivex/render.h"
 #include "render/option_groups.h"
 #include "render/view.h"
-#include "scene/services.h"
 
 namespace qv {
 namespace {

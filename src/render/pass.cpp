@@ -1,12 +1,13 @@
 // The passes: what of the scene they draw, and in which order.
 #include "render/pass.h"
 
+#include "core/services.h"
 #include "core/library.h"
 #include "core/output.h"
 #include "core/report.h"
 #include "render/raytrace.h"
+#include "render/render.h"
 #include "scene/scene.h"
-#include "scene/services.h"
 
 namespace qv {
 namespace {

@@ -177,8 +177,11 @@ QvPipeFacet plane_of(const QvPipePoly &poly, const QdMatrix &normals_to_eye) {
   return plane;
 }
 
+/// True also for a plane that is not finite.
 bool is_edge_on(const QvPipeFacet &plane) {
-  return g_view.perspective ? std::abs(plane.d) < 0.0001f : std::abs(plane.normal.z) < 0.001f;
+  const bool shows =
+      g_view.perspective ? std::abs(plane.d) >= 0.0001f : std::abs(plane.normal.z) >= 0.001f;
+  return !shows || !std::isfinite(plane.d);
 }
 
 /// Fills g_ndc. False after a report when a vertex can't be projected.

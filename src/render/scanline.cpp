@@ -3,11 +3,11 @@
 #include "core/library.h"
 #include "core/report.h"
 #include "image/device.h"
+#include "render/render.h"
 #include "render/scanline_host.h"
 #include "render/scanline_sweep.h"
 #include "render/view.h"
 #include "scene/scene.h"
-#include "scene/services.h"
 
 namespace qv {
 

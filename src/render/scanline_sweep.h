@@ -35,6 +35,10 @@ class RowSweep {
     bool is_before(const OpenSpan &other, float x) const {
       return order.is_before(depth_at(x), other.order, other.depth_at(x));
     }
+    /// Whether the span, behind another one, is so up to its end.
+    bool stays_behind(const OpenSpan &other) const {
+      return right <= other.right && !is_before(other, right);
+    }
     /// Where the span, behind another one at x, comes before it, if that is not after `end`.
     float overtakes(const OpenSpan &other, float x, float end) const;
   };
@@ -48,6 +52,8 @@ class RowSweep {
 
   OpenSpan open(const ScanSpan &span) const;
   float find_pile(float x);
+  size_t bring_pile_forward(float x);
+  void sort_pile(size_t count, float x);
   bool is_hidden(const OpenSpan &span, float x) const;
   void draw_pile(float from, float to, QvRgba *pixels);
   uint32_t add_share(OpenSpan &span, float from, float to, uint32_t behind);

@@ -3,8 +3,8 @@
 #include <chrono>
 
 #include "render/methods.h"
+#include "render/render.h"
 #include "scene/scene.h"
-#include "scene/services.h"
 
 namespace qv {
 namespace {

@@ -1,8 +1,8 @@
 #include <unordered_set>
 
 #include "core/report.h"
+#include "scene/camera.h"
 #include "scene/scene.h"
-#include "scene/services.h"
 #include "scene/walk.h"
 
 namespace qv {
@@ -150,10 +150,11 @@ bool detach_child(std::string_view child_name) {
   return true;
 }
 
-bool ReAttachInstance(std::string_view child_name, std::string_view parent_name, Code parent_kind) {
+std::optional<InstanceMove> move_instance(std::string_view child_name, std::string_view parent_name,
+                                          Code parent_kind) {
   const char *caller = "ReAttachInstance()";
   const auto [parent, child] = find_attachment(caller, parent_kind, parent_name, child_name);
-  if (!parent || !can_attach(caller, *parent, *child)) return false;
+  if (!parent || !can_attach(caller, *parent, *child)) return std::nullopt;
 
   const Place old_place = place_in_world(*child);
   Place parent_place;
@@ -177,8 +178,7 @@ bool ReAttachInstance(std::string_view child_name, std::string_view parent_name,
                                       ? parent_place.surface
                                       : &qv_current_scene->surfaces.front();
   if (old_place.surface != inherited && !own_surface(*child)) child->surface = old_place.surface;
-  pick_instance_moved(*child, *parent, old_place.in_selection, parent_place.in_selection);
-  return true;
+  return InstanceMove{*child, *parent, old_place.in_selection, parent_place.in_selection};
 }
 
 void attach_camera(std::string_view camera_name, std::string_view instance_name) {

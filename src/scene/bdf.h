@@ -307,25 +307,15 @@ enum : uint32_t {
   kBdfUserData = 0x200
 };
 
-/// Writes the current scene, or the selected part of it. False after a report.
-bool write_scene_file(const char *name, uint32_t select_mask, const BdfSelection &selection,
-                      bool confirm_overwrite);
-
-/// Reads a file into the current scene. False after a report; what was complete by then stays.
-/// `path_variable` names the search path, null for the name as it is.
-bool read_scene_file(const char *name, uint32_t select_mask, const BdfSelection &selection,
-                     const char *path_variable);
-bool read_scene(std::span<const unsigned char> bytes, const std::string &path, uint32_t select_mask,
-                const BdfSelection &selection);
-
-// --- the blocks of a file: the rest is declared in scene/services.h ------------------------------
+// --- the blocks of a file: the others are declared with their entities ------------------------------
 
 void write_bdf_objects(BdfWriter &file, const BdfSelection &selection);
-bool read_bdf_object(BdfReader &file);
+/// Reads one primitive's block into the object being defined. `opcode` opened it; false with `known`
+/// false when no primitive has that opcode.
+using ReadPrimitive = bool (*)(BdfReader &file, uint16_t opcode, bool &known);
+bool read_bdf_object(BdfReader &file, ReadPrimitive read_primitive);
 void write_bdf_instances(BdfWriter &file, const BdfSelection &selection);
 bool read_bdf_instance(BdfReader &file);
-void write_bdf_options(BdfWriter &file);
-bool read_bdf_options(BdfReader &file);
 void write_bdf_user_data(BdfWriter &file);
 bool read_bdf_user_data(BdfReader &file);
 

@@ -58,6 +58,15 @@ class BdfFieldWriter {
   void culling(uint16_t opcode, Code value) {
     file_.shorts(opcode, Convert_CullingType_To_BDF_Token(value));
   }
+  void sampling(uint16_t opcode, Code value) {
+    file_.shorts(opcode, Convert_FilterType_To_BDF_Token(value));
+  }
+  void image_type(uint16_t opcode, Code value) {
+    file_.shorts(opcode, Convert_ImageFileType_To_BDF_Token(value));
+  }
+  void alpha_source(uint16_t opcode, Code value) {
+    file_.shorts(opcode, Convert_TYPEx_To_BDF_Token(value));
+  }
   /// A token that has no code is written as the `otherwise` one.
   void code(uint16_t opcode, Code value, FileCodes codes, Code otherwise) {
     auto found = std::find(codes.begin(), codes.end(), value);
@@ -128,6 +137,15 @@ class BdfFieldReader {
   }
   void culling(uint16_t opcode, Code &field) {
     if (at(opcode)) set_code(field, Convert_CullingType_From_BDF_Token(file_.read_short()));
+  }
+  void sampling(uint16_t opcode, Code &field) {
+    if (at(opcode)) field = Convert_FilterType_From_BDF_Token(file_.read_short());
+  }
+  void image_type(uint16_t opcode, Code &field) {
+    if (at(opcode)) set_code(field, Convert_ImageFileType_From_BDF_Token(file_.read_short()));
+  }
+  void alpha_source(uint16_t opcode, Code &field) {
+    if (at(opcode)) set_code(field, Convert_TYPEx_From_BDF_Token(file_.read_short()));
   }
   void code(uint16_t opcode, Code &field, FileCodes codes, Code) {
     if (!at(opcode)) return;

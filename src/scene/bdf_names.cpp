@@ -5,9 +5,10 @@
 #include <utility>
 
 #include "core/report.h"
+#include "core/text.h"
 #include "scene/bdf.h"
 #include "scene/scene.h"
-#include "scene/services.h"
+#include "scene/shadow_map.h"
 
 namespace qv {
 
@@ -171,6 +172,10 @@ void QV_BDF_ResolveData() {
 
 void QV_BDF_Free_ResolveInfo() {
   g_references.clear();
+}
+
+bool BdfSelection::matches(const std::string &name) const {
+  return pattern.empty() || pattern_match(pattern.c_str(), name.c_str(), false) == Match::yes;
 }
 
 }  // namespace qv

@@ -4,7 +4,6 @@
 #include "scene/bdf_fields.h"
 #include "scene/bdf_node.h"
 #include "scene/scene.h"
-#include "scene/services.h"
 
 namespace qv {
 
@@ -48,7 +47,8 @@ void write_object(BdfWriter &file, const QvObject &object) {
 /// The object that a block defines. It goes again when its block can't be read.
 class Definition {
  public:
-  explicit Definition(BdfReader &file) : file_(file), scene_(*qv_current_scene) {}
+  Definition(BdfReader &file, ReadPrimitive read_primitive)
+      : file_(file), read_block_(read_primitive), scene_(*qv_current_scene) {}
   Definition(const Definition &) = delete;
   ~Definition() {
     if (is_open()) delete_object(close());
@@ -135,11 +135,12 @@ class Definition {
         return true;
     }
     bool known = false;
-    if (!read_primitive_block(file_, opcode, known) && known) file_.fail();
+    if (!read_block_(file_, opcode, known) && known) file_.fail();
     return known;
   }
 
   BdfReader &file_;
+  const ReadPrimitive read_block_;
   QvScene &scene_;
   QvObject *object_ = nullptr;
   std::optional<QvBoundingBox> bounding_box_;
@@ -191,8 +192,8 @@ void write_bdf_objects(BdfWriter &file, const BdfSelection &selection) {
   write_selected(file, selection, qv_current_scene->objects, find_object, write_object);
 }
 
-bool read_bdf_object(BdfReader &file) {
-  Definition definition(file);
+bool read_bdf_object(BdfReader &file, ReadPrimitive read_primitive) {
+  Definition definition(file, read_primitive);
   const bool read = file.read_block(
       kCaller, 1000, [&](uint16_t opcode) { return definition.read_packet(opcode); });
   if (read) definition.finish();

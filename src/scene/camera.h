@@ -1,11 +1,18 @@
-// Camera records.
+// Cameras.
 #pragma once
 
 #include <optional>
+#include <span>
+#include <string_view>
 
 #include "scene/hierarchy.h"
 
 namespace qv {
+
+class BdfReader;
+class BdfWriter;
+struct BdfSelection;
+enum class Resolve : uint16_t;
 
 struct QvCameraViewport {
   float left = 0, bottom = 0, right = 1, top = 1;  ///< of the output image, 0 to 1
@@ -53,5 +60,68 @@ struct Camera_Type : Comm_Type {
   /// The eye vectors in world coordinates, as of the latest setup_eye.
   QdVector world_look_from = {}, world_look_at = {}, world_look_up = {};
 };
+
+/// The least focal length, window size and near clipping distance.
+inline constexpr float kSmallestCameraValue = 1e-5f;
+
+// None of these fits the output to the active camera: who changes it calls
+// check_camera_resolution_change.
+
+/// A new camera; null after a report when the name is taken.
+Camera_Type *alloc_camera(std::string_view name, const Camera_Type::Settings &settings);
+
+/// Ends a definition: gives the settings to the camera of that name, or to a new one. Eye vectors
+/// that make no view are reported, and give way to the camera's old ones or to the default ones.
+void store_camera(std::string_view name, Camera_Type::Settings settings, bool activate);
+
+void create_default_camera();
+void copy_camera(std::string_view source, std::string_view destination);
+/// The default camera takes the place of an active one.
+void delete_camera(std::string_view name);
+
+/// True when eye, target and up vector make a view; reports otherwise.
+bool check_eye(const Camera_Type::Settings &camera);
+
+// --- settings with checks: a refused change is reported and changes nothing ---------------------
+
+bool set_camera_viewport(Camera_Type::Settings &camera, const QvCameraViewport &viewport);
+
+/// WINDOW: the width, or width and height. WINDOW2: the field of view in degrees and, if given, the
+/// window's aspect ratio.
+bool change_window_values(Camera_Type::Settings &camera, Code kind, std::span<const float> values);
+
+/// Up to six values: subpixel x and y, lens x and y, focal distance, fstop. One out of range is
+/// passed over.
+void change_drt_values(Camera_Type::Settings &camera, std::span<const float> values);
+
+/// The camera's jitter, made when it has none.
+QvDrtParams &QV_Alloc_DRT_Struct(Camera_Type::Settings &camera);
+
+/// The object or instance that is to carry a mirror plane; null after a report.
+HierarchyNode *find_mirror_carrier(Code kind, std::string_view name);
+
+bool change_camera_invert_params(Camera_Type::Settings &camera, const QvCameraInvert &invert);
+/// Switches the mirror only, with the default plane when the camera has none yet.
+void enable_camera_invert(Camera_Type::Settings &camera, bool enabled);
+
+/// True for unit vectors less than about 10 degrees apart or opposed.
+bool are_nearly_parallel(const QdVector &a, const QdVector &b);
+
+/// The unit directions that span a mirror plane; false when one of its points lies on the origin.
+bool mirror_directions(const QvCameraInvert &invert, QdVector &x, QdVector &y);
+
+// --- listings -----------------------------------------------------------------------------------
+
+void print_camera(const Camera_Type &camera);
+void print_active_camera_eye(const Camera_Type::Settings &camera);
+
+void list_cameras(const char *name);
+
+// --- scene files --------------------------------------------------------------------------------
+
+void write_bdf_cameras(BdfWriter &file, const BdfSelection &selection);
+bool read_bdf_camera(BdfReader &file, const BdfSelection &selection);
+/// Attaches a camera, or its mirror plane, to what comes later in the file than the camera.
+void resolve_camera_attachment(Resolve kind, std::string_view camera, std::string_view target);
 
 }  // namespace qv

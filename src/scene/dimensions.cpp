@@ -1,7 +1,7 @@
 #include "core/output.h"
 #include "core/report.h"
 #include "scene/hierarchy.h"
-#include "scene/listing.h"
+#include "commands/listing.h"
 
 namespace qv {
 namespace {

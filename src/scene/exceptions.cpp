@@ -23,6 +23,21 @@ void change_disabled_instance(std::vector<QvInstance *> &list, std::string_view 
   }
 }
 
+bool change_disabled_instance(const QvInstance &owner, std::vector<QvInstance *> &list,
+                              std::string_view name, bool enable) {
+  constexpr char kCaller[] = "QV_Parse_Common_AutoEnvMap_Params()";
+  if (name != owner.name) {
+    change_disabled_instance(list, name, enable);
+    return true;
+  }
+  if (enable) {
+    report(Severity::error, "ERR_ENVMAP_EQINST", kCaller, name);
+  } else {
+    report(Severity::error, "ERR_ENVMAP_EQINSTADD", kCaller, name);
+  }
+  return false;
+}
+
 void change_disabled_light(QvInstance &instance, std::string_view light_name, Code component,
                            bool on) {
   QvLight *light = find_light(light_name);

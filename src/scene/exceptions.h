@@ -46,6 +46,9 @@ struct QvAutoReflectMapAttributes {
 
 /// Leaves an instance out of a map (disable) or takes it in again.
 void change_disabled_instance(std::vector<QvInstance *> &list, std::string_view name, bool enable);
+/// The same in a list of `owner`, which can't name the owner itself: false after that report.
+bool change_disabled_instance(const QvInstance &owner, std::vector<QvInstance *> &list,
+                              std::string_view name, bool enable);
 
 /// Switches one component (tok::DIFFUSE_COMP, SPECULAR_COMP or ILLUMINATION) of a light for an
 /// instance.

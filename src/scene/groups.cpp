@@ -5,7 +5,7 @@
 namespace qv {
 namespace {
 
-Comm_Type *find_group_entity(Code kind, std::string_view name) {
+Comm_Type *find_group_entity(const char *caller, Code kind, std::string_view name) {
   switch (kind) {
     case tok::OBJECT:
       return find_object(name);
@@ -14,14 +14,14 @@ Comm_Type *find_group_entity(Code kind, std::string_view name) {
     case tok::LIGHT:
       return find_light(name);
   }
-  QV_Fatal_Default_Reached("append_to_group()");
+  QV_Fatal_Default_Reached(caller);
   return nullptr;
 }
 
 }  // namespace
 
 void append_to_group(Code kind, std::string_view group_name, std::string_view entity_name) {
-  Comm_Type *entity = find_group_entity(kind, entity_name);
+  Comm_Type *entity = find_group_entity("append_to_group()", kind, entity_name);
   if (!entity) return;
   if (entity->group) {
     report(Severity::error, "ERR_GROUP1", "append_to_group()", entity->group->name);
@@ -32,6 +32,11 @@ void append_to_group(Code kind, std::string_view group_name, std::string_view en
   if (!group) group = &groups.add(std::string(group_name));
   group->members.append(*entity);
   entity->group = group;
+}
+
+void delete_node_from_group(Code kind, std::string_view entity_name) {
+  Comm_Type *entity = find_group_entity("delete_node_from_group()", kind, entity_name);
+  if (entity) remove_from_group(*entity);
 }
 
 bool check_for_groups() {

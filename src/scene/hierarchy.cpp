@@ -2,7 +2,6 @@
 
 #include "core/report.h"
 #include "scene/scene.h"
-#include "scene/services.h"
 
 namespace qv {
 namespace {

@@ -150,6 +150,7 @@ void set_object_surface(Surface_Type &surface);
 // --- groups -------------------------------------------------------------------------------------
 
 void append_to_group(Code kind, std::string_view group_name, std::string_view entity_name);
+void delete_node_from_group(Code kind, std::string_view entity_name);
 inline QvGroup *group_of(const Comm_Type &entity) {
   return entity.group;
 }
@@ -162,8 +163,16 @@ bool check_for_instances();
 
 bool attach_child(Code parent_kind, std::string_view parent_name, std::string_view child_name);
 bool detach_child(std::string_view child_name);
-/// Moves an instance so that its place in the world and its appearance stay.
-bool ReAttachInstance(std::string_view child_name, std::string_view parent_name, Code parent_kind);
+
+struct InstanceMove {
+  QvInstance &instance;
+  HierarchyNode &parent;
+  bool was_in_selection, is_in_selection;
+};
+/// Moves an instance so that its place in the world and its appearance stay. Nothing after a report.
+/// Commands call ReAttachInstance, which tells the pick list.
+std::optional<InstanceMove> move_instance(std::string_view child_name, std::string_view parent_name,
+                                          Code parent_kind);
 
 /// Attaches a camera to an empty instance; one that is attached already moves there.
 void attach_camera(std::string_view camera, std::string_view instance);
@@ -175,11 +184,9 @@ void change_instobj_surf_ptr(Code kind, std::string_view name, std::string_view 
 void QV_Copy_Instance(std::string_view source, std::string_view copy);
 void QV_Copy_Instance_Children(std::string_view source, std::string_view destination);
 
-bool do_rename(Code kind, std::string_view old_name, std::string_view new_name);
-
 // --- removing -----------------------------------------------------------------------------------
 
-void do_remove(Code kind, std::string_view name);
+void remove_group(QvGroup &group);
 void delete_object(QvObject &object);
 void delete_instance(QvInstance &instance);
 /// Takes an entity out of its group; an empty group goes with its last member.

@@ -1,13 +1,19 @@
-// Light records and the shadow maps that lights own.
+// Lights, and the records of the shadow maps that they own.
 #pragma once
 
 #include <array>
 #include <list>
 #include <memory>
+#include <string_view>
 
+#include "core/tokens.h"
 #include "scene/camera.h"
 
 namespace qv {
+
+class BdfReader;
+class BdfWriter;
+struct BdfSelection;
 
 struct QvShadowMapImage;
 
@@ -68,5 +74,39 @@ struct QvLight : Comm_Type {
   /// In eye space, as of the latest xform_lights_to_eye_space: a unit direction towards the light.
   QdVector eye_position = {}, eye_direction = {};
 };
+
+/// The ambient light that every scene starts with. It has no shadow maps.
+inline constexpr std::string_view kDefaultAmbient = "defaultambient";
+
+inline constexpr TokenCode kLightModels[] = {{kw_ambient, tok::AMBIENT_COMP},
+                                             {kw_direction, tok::LIGHT_DIRECTION},
+                                             {kw_point, tok::LIGHT_POINT},
+                                             {kw_spot, tok::LIGHT_SPOT}};
+
+/// Adds a light that was prepared outside of the scene, with its shadow maps; null after a report
+/// when its name is taken.
+QvLight *alloc_light(QvLight &&prepared, bool distance_given);
+
+/// Ends a change of a light: repairs what makes no light, after a report, and derives the rest.
+/// Unless it was given, a distance below 1 is replaced by that of the point shone at.
+void check_light_params(QvLight &light, bool distance_given);
+
+/// Another type of light needs other shadow maps.
+void change_light_model(QvLight &light, Code model);
+
+/// Moves a light, or turns a directional one.
+void set_light_vector(std::string_view name, const QdVector &shine_from);
+
+void add_default_ambient_light();
+void delete_light(QvLight &light);
+void QV_Copy_Light(std::string_view source, std::string_view destination);
+void attach_light(std::string_view light, std::string_view instance);
+void detach_light(std::string_view light);
+void detach_instance_from_lights(const QvInstance &instance);
+void list_lights(const char *name);
+
+void write_bdf_lights(BdfWriter &file, const BdfSelection &selection);
+bool read_bdf_light(BdfReader &file, const BdfSelection &selection);
+void resolve_light_attachment(std::string_view light, std::string_view instance);
 
 }  // namespace qv

@@ -20,6 +20,8 @@ enum : Code {
 };
 }  // namespace pattern
 
+inline constexpr int kMaxOctaves = 10;
+
 struct PatternParams {
   Code code = tok::OFF;
   QvRgba colour1 = {1, 1, 1, 1}, colour2 = {0, 0, 0, 1}, colour3 = {0.5f, 0.5f, 0.5f, 1};

@@ -2,7 +2,6 @@
 
 #include "core/report.h"
 #include "scene/scene.h"
-#include "scene/services.h"
 
 namespace qv {
 namespace {
@@ -55,7 +54,6 @@ void Removal::remove(QvInstance &instance) {
     warn("ERR_DETACH_PI", caller, instance.name, parent->name);
   }
   detach_children(instance);
-  pick_remove_instance_entries(instance.name);
   qv_current_scene->instances.remove(instance);
 }
 
@@ -100,12 +98,12 @@ void Removal::leave_group(Comm_Type &entity) {
   warn("ERR_DEL_GRP", caller, name);
 }
 
+}  // namespace
+
 void remove_group(QvGroup &group) {
   for (Comm_Type *member : group.members) member->group = nullptr;
   qv_current_scene->groups.remove(group);
 }
-
-}  // namespace
 
 void delete_object(QvObject &object) {
   Removal().remove(object);
@@ -123,45 +121,6 @@ void remove_primitive(std::string_view name) {
   std::erase_if(scene.object_being_defined->primitives,
                 [&](const auto &primitive) { return primitive.get() == current; });
   report(Severity::warning, "ERR_REMOVE_PRIM", name);
-}
-
-void do_remove(Code kind, std::string_view name) {
-  const char *caller = "do_remove()";
-  switch (kind) {
-    case tok::CAMERA:
-      delete_camera(name);
-      return;
-    case tok::INSTANCE:
-      if (name == "world") {
-        report(Severity::error, "ERR_RM_WLD_INST", caller);
-      } else if (QvInstance *instance = find_instance(name)) {
-        delete_instance(*instance);
-      }
-      return;
-    case tok::GROUP:
-      if (QvGroup *group = find_group(name)) remove_group(*group);
-      return;
-    case tok::LIGHT:
-      if (QvLight *light = find_light(name)) delete_light(*light);
-      return;
-    case tok::OBJECT:
-      if (QvObject *object = find_object(name)) delete_object(*object);
-      return;
-    case tok::OUTPUTDRIVER:
-      QV_Delete_OutputDriver(std::string(name).c_str());
-      return;
-    case tok::SURFACE:
-      if (Surface_Type *surface = find_surface_ptr(name)) delete_surface(*surface);
-      return;
-    case tok::TEXTURE:
-      if (name == "default") {
-        report(Severity::error, "ERR_RM_DEF_TEXTURE", caller);
-      } else if (QvTextureParams *texture = find_texture(name)) {
-        delete_texture(*texture);
-      }
-      return;
-  }
-  QV_Fatal_Default_Reached(caller);
 }
 
 }  // namespace qv

@@ -4,7 +4,7 @@
 
 #include "core/library.h"
 #include "core/report.h"
-#include "scene/services.h"
+#include "scene/colour_map.h"
 #include "scene/user_data.h"
 
 namespace qv {
@@ -24,6 +24,11 @@ std::vector<std::unique_ptr<QvScene>> &all_scenes() {
 int32_t next_scene_id() {
   static int32_t last = 1;
   return ++last;
+}
+
+void make_current(QvScene *scene) {
+  qv_current_scene = scene;
+  set_current_scene_state(scene);
 }
 
 /// The place of a scene among all; the end after a report.
@@ -64,8 +69,7 @@ QvScene::QvScene() : id(next_scene_id()) {}
 QvScene::~QvScene() = default;
 
 QvScene &Allocate_New_Scene() {
-  qv_current_scene = all_scenes().emplace_back(std::make_unique<QvScene>()).get();
-  reset_pick_tables();
+  make_current(all_scenes().emplace_back(std::make_unique<QvScene>()).get());
   reset_scene();
   return *qv_current_scene;
 }
@@ -75,7 +79,6 @@ void reset_scene() {
   delete_scene_contents(scene);
   scene.opt.background.scheme = tok::COLOUR;
   scene.random_seeds = {};
-  free_pick_data();
 
   scene.world = &scene.instances.add("world", nullptr);
   create_default_surfaces();
@@ -84,13 +87,17 @@ void reset_scene() {
   add_default_ambient_light();
 }
 
+int32_t newest_scene() {
+  return all_scenes().empty() ? 0 : all_scenes().back()->id;
+}
+
 bool scene_exists(int32_t id) {
   return std::ranges::any_of(all_scenes(), [&](const auto &scene) { return scene->id == id; });
 }
 
 void select_scene(int32_t id) {
   const auto found = find_scene("Qv_Scene_Maintenance()", id);
-  if (found != all_scenes().end()) qv_current_scene = found->get();
+  if (found != all_scenes().end()) make_current(found->get());
 }
 
 void QV_Delete_Scene(int32_t id) {
@@ -99,40 +106,15 @@ void QV_Delete_Scene(int32_t id) {
   if (found == scenes.end()) return;
   // What the scene owns looks for its scene while it goes.
   QvScene &scene = **found;
-  qv_current_scene = &scene;
-  if (scene.devices_open) close_output_device();
+  make_current(&scene);
   delete_scene_contents(scene);
   qv_render_state.current_driver = nullptr;
   scene.output_drivers.clear();
   scene.user_data.reset();
-  free_pick_data();
-  abort_script_files();
 
   const std::unique_ptr<QvScene> going = std::move(*found);
   scenes.erase(found);
-  qv_current_scene = scenes.empty() ? nullptr : scenes.back().get();
-}
-
-// --- what the core asks for ---------------------------------------------------------------------
-
-void ensure_scene() {
-  if (!qv_current_scene) Allocate_New_Scene();
-}
-
-void delete_all_scenes() {
-  while (!all_scenes().empty()) QV_Delete_Scene(all_scenes().back()->id);
-}
-
-SceneState *current_scene_state() {
-  return qv_current_scene;
-}
-
-void QV_Global_Init() {
-  init_output_resolution();
-}
-
-Code current_render_method() {
-  return qv_current_scene->opt.render_level;
+  make_current(scenes.empty() ? nullptr : scenes.back().get());
 }
 
 bool cancel_image_save() {

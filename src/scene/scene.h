@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "core/services.h"
+#include "core/scene_state.h"
 #include "scene/hierarchy.h"
 #include "scene/options.h"
 #include "scene/output_driver.h"
@@ -18,6 +18,8 @@ class UserData;
 struct QvScene : SceneState {
   QvScene();
   ~QvScene();
+
+  Code render_method() const override { return opt.render_level; }
 
   /// Change bits, which a script command hands to its host.
   enum : uint32_t {
@@ -61,8 +63,16 @@ struct QvScene : SceneState {
 
 extern QvScene *qv_current_scene;
 
+inline Code current_render_method() {
+  return qv_current_scene->opt.render_level;
+}
+
+// What else goes with these changes, commands/scenes.h does.
+
 /// Creates a scene with its default entities and makes it current.
 QvScene &Allocate_New_Scene();
+/// The handle of the newest scene; 0 when there is none.
+int32_t newest_scene();
 /// False once the scene is deleted: ids are never used again.
 bool scene_exists(int32_t id);
 /// Makes another scene current.

@@ -1,11 +1,17 @@
 // Surfaces: named materials.
 #pragma once
 
+#include <array>
 #include <optional>
+#include <string_view>
 
-#include "scene/texture.h"
+#include "scene/surface_layer.h"
 
 namespace qv {
+
+class BdfReader;
+class BdfWriter;
+struct BdfSelection;
 
 /// Surroundings painted on the surface: four colours from the ground to the zenith.
 struct QvChromeParams {
@@ -18,6 +24,58 @@ struct QvChromeParams {
   QvRgba zenith = {0.59f, 0.59f, 0.78f, 1};
 
   bool operator==(const QvChromeParams &) const = default;
+};
+
+/// Turns the surroundings that a surface shows about an axis, by degrees.
+void turn_surroundings(std::optional<QdMatrix> &rotation, Code axis, float angle);
+
+/// A picture that a map shows once, without repetitions.
+inline ImageMapping make_map_image() {
+  ImageMapping mapping;
+  mapping.wrap_u = mapping.wrap_v = false;
+  return mapping;
+}
+
+/// Surroundings on the six sides of a cube.
+struct QvCubicalEnvMapParams {
+  static constexpr int kFaces = 6;  ///< front, back, left, right, top, bottom
+
+  bool enabled = false;
+  bool automatic = false;  ///< rendered beforehand for each instance; else the faces are used
+  float reflection = 1.0f;
+  std::array<ImageMapping, kFaces> faces = {make_map_image(), make_map_image(), make_map_image(),
+                                            make_map_image(), make_map_image(), make_map_image()};
+
+  bool has_image() const;
+  /// All faces are sampled in the same way.
+  void set_sampling(Code sampling);
+  bool operator==(const QvCubicalEnvMapParams &other) const;
+};
+
+/// Surroundings on a sphere.
+struct QvSphEnvMapParams {
+  bool enabled = false;
+  float reflection = 1.0f;
+  std::optional<QdMatrix> rotation;
+  TextureRef texture;
+  float u_scale = 1, v_scale = 1;
+  float u_offset = 0, v_offset = 0;
+
+  /// Something can be seen in it: its texture may have changed since it was linked.
+  bool is_active() const {
+    return enabled && reflection > 0 && texture && texture->enabled && !texture->procedural;
+  }
+  bool operator==(const QvSphEnvMapParams &) const = default;
+};
+
+/// A flat mirror's view.
+struct QvReflectMapParams {
+  bool enabled = false;
+  bool automatic = false;  ///< rendered beforehand for each instance; else the image is used
+  float reflection = 1.0f;
+  ImageMapping mapping = make_map_image();
+
+  bool operator==(const QvReflectMapParams &other) const;
 };
 
 /// Special ways of drawing a polygon of the surface.
@@ -94,7 +152,15 @@ struct SurfaceSettings {
   float blinn_c3 = 0.2f, blinn_refraction = 8, blinn_metal = 0;
 
   std::optional<QvChromeParams> chrome;
+  std::optional<QvCubicalEnvMapParams> cubical_map;
+  std::optional<QvSphEnvMapParams> spherical_map;
+  std::optional<QvReflectMapParams> reflect_map;
   std::optional<QvRenderModelParams> render_model;
+  std::optional<PostageStamp> stamp;
+  SurfaceLayers layers;
+
+  bool has_image_layer() const;
+  bool has_pattern_layer() const;
 
   bool operator==(const SurfaceSettings &) const = default;
 };
@@ -109,5 +175,21 @@ using SurfaceRef = CountedRef<Surface_Type>;
 inline constexpr char kDefaultSurface[] = "default";
 /// Stands for the surface that a polygon inherits from its instance.
 inline constexpr char kInheritedSurface[] = "QUIVEX___SPECIAL_INHERITED_SURFACE_MARKER";
+
+/// Appends a surface to the scene; null after a report when there is one of that name.
+Surface_Type *alloc_surface(std::string_view name, const SurfaceSettings &settings = {});
+
+Surface_Type *lookup_surface(std::string_view name);    ///< reports nothing
+Surface_Type *find_surface_ptr(std::string_view name);  ///< null after a report
+/// Gives the faces the images that a ".cub" file lists. It may lack the extension.
+void LoadFilenamesFromCUBFile(QvCubicalEnvMapParams &map, std::string_view file_name);
+void create_default_surfaces();
+void delete_surface(Surface_Type &surface);
+void QV_Copy_Surface(std::string_view source, std::string_view destination);
+bool compare_surfaces(std::string_view first, std::string_view second);
+void list_surfaces(const char *name);
+
+void write_bdf_surfaces(BdfWriter &file, const BdfSelection &selection);
+bool read_bdf_surface(BdfReader &file, const BdfSelection &selection);
 
 }  // namespace qv

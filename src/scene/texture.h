@@ -1,9 +1,11 @@
 // Texture definitions, colour maps and texture projections.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <memory>
 #include <optional>
+#include <string_view>
 #include <vector>
 
 #include "core/maths.h"
@@ -18,6 +20,8 @@ struct TextureTransform {
   QdMatrix matrix = kIdentity;
   QdMatrix inverse = kIdentity;
   MatrixClass matrix_class = MatrixClass::identity;
+
+  bool operator==(const TextureTransform &) const = default;
 };
 
 /// What the alpha of an image is made of.
@@ -71,8 +75,9 @@ struct TextureSettings {
 struct QvTextureParams : Comm_Type, TextureSettings {
   explicit QvTextureParams(std::string name) : Comm_Type(tok::TEXTURE, std::move(name)) {}
 
-  int32_t users = 0;  ///< surface layers that show it
+  int32_t users = 0;  ///< surface layers and environment maps that show it
 };
+using TextureRef = CountedRef<QvTextureParams>;
 
 /// A colour map: a table of colours that patterns, backgrounds and solarizing look up.
 struct ColourMap : Comm_Type {
@@ -94,5 +99,34 @@ struct QvTxtrProjection {
   QdVector u_axis = {1, 0, 0}, v_axis = {0, 1, 0}, w_axis = {0, 0, 1};
   float u_length = 1, v_length = 1, w_length = 1;
 };
+
+// --- the textures of the current scene
+// -------------------------------------------------------------
+
+void init_default_texture();
+
+/// The settings of a texture, or those of a new one, for a command to change. When the texture is
+/// of the other kind, the settings of the wanted one start with their defaults.
+TextureSettings texture_settings_for_edit(const QvTextureParams *texture, bool procedural);
+
+/// Sets the number of octaves; one above 10 is reported and changes nothing.
+void set_octaves(PatternParams &pattern, int octaves, const char *caller);
+constexpr uint16_t key_tolerance(int32_t value) {
+  return static_cast<uint16_t>(std::clamp(value, 0, INT16_MAX));
+}
+
+void delete_texture(QvTextureParams &texture);
+void QV_Copy_Texture(std::string_view source, std::string_view destination);
+
+/// Points a mapping at an image, which mappings of the same file with the same alpha share.
+void attach_texture_image(ImageMapping &mapping, std::string_view file, Code type);
+/// To be called when the mapping's alpha source has changed: gives it the image that fits.
+void relink_texture_image(ImageMapping &mapping);
+
+/// Whether two mappings show the same image in the same way.
+bool compare_mappings(const ImageMapping &a, const ImageMapping &b);
+
+/// True when some texture asks for the elliptical filter, which needs derivatives.
+bool is_ewa_used();
 
 }  // namespace qv

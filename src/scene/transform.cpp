@@ -55,15 +55,6 @@ bool check_procedural(const char *caller, const QvTextureParams &texture) {
   return texture.procedural;
 }
 
-bool transform_texture(QvTextureParams &texture, const Transformation &operation) {
-  TextureTransform changed = texture.transform.value_or(TextureTransform{});
-  if (!apply_transformation("do_matrix_op()", operation, changed.matrix, false)) return false;
-  matrix_invert(changed.matrix, changed.inverse);
-  changed.matrix_class = update_matrix_classification(operation.kind, changed.matrix_class);
-  texture.transform = changed;
-  return true;
-}
-
 bool refuse_premultiply() {
   report(Severity::error, "ERR_BAD_PREMULT", "do_matrix_op()");
   return false;
@@ -100,6 +91,21 @@ bool apply_transformation(const char *caller, const Transformation &operation, Q
   }
 }
 
+bool transform_texture(const char *caller, const Transformation &operation,
+                       std::optional<TextureTransform> &transform) {
+  TextureTransform changed = transform.value_or(TextureTransform{});
+  if (operation.kind == tok::MATRIX) {
+    changed.matrix = operation.matrix;
+    changed.matrix_class = MatrixClass::general;
+  } else {
+    if (!apply_transformation(caller, operation, changed.matrix, false)) return false;
+    changed.matrix_class = update_matrix_classification(operation.kind, changed.matrix_class);
+  }
+  matrix_invert(changed.matrix, changed.inverse);
+  transform = changed;
+  return true;
+}
+
 bool do_matrix_op(const Transformation &operation, bool premultiply, Code kind,
                   std::string_view name) {
   QvScene &scene = *qv_current_scene;
@@ -124,7 +130,8 @@ bool do_matrix_op(const Transformation &operation, bool premultiply, Code kind,
       }
       QvTextureParams *texture = find_target(scene.textures, "texture", name);
       if (!texture || !check_procedural("do_matrix_op()", *texture)) return false;
-      return premultiply ? refuse_premultiply() : transform_texture(*texture, operation);
+      return premultiply ? refuse_premultiply()
+                         : transform_texture("do_matrix_op()", operation, texture->transform);
     }
     default:
       return false;
@@ -148,10 +155,9 @@ bool change_matrix(Code kind, std::string_view name, const QdMatrix &matrix) {
     case tok::TEXTURE: {
       QvTextureParams *texture = find_texture(name);
       if (!texture || !check_procedural("change_matrix()", *texture)) return false;
-      TextureTransform &transform = texture->transform.emplace();
-      transform.matrix_class = MatrixClass::general;
-      matrix_invert(matrix, transform.inverse);
-      return change(&transform);
+      qv_current_scene->change_bits |= QvScene::kTransformChanged;
+      return transform_texture("change_matrix()", {.kind = tok::MATRIX, .matrix = matrix},
+                               texture->transform);
     }
     default:
       QV_Fatal_Default_Reached("change_matrix()");

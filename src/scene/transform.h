@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "core/args.h"
+#include "scene/texture.h"
 
 namespace qv {
 
@@ -17,6 +18,11 @@ bool apply_transformation(const char *caller, const Transformation &operation, Q
 /// "all" cannot be premultiplied.
 bool do_matrix_op(const Transformation &operation, bool premultiply, Code kind,
                   std::string_view name);
+
+/// Multiplies an operation into the transformation of a texture or a layer, or replaces it by that
+/// of tok::MATRIX. False after a report, with nothing changed.
+bool transform_texture(const char *caller, const Transformation &operation,
+                       std::optional<TextureTransform> &transform);
 
 /// Replaces the matrix of an object, an instance, a light or a procedural texture.
 bool change_matrix(Code kind, std::string_view name, const QdMatrix &matrix);

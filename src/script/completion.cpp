@@ -46,9 +46,8 @@ void print_words(const std::vector<const char *> &words) {
 
 Completion complete_in_table(std::span<const char *const> table, std::string_view prefix) {
   std::vector<const char *> words;
-  std::ranges::copy_if(table, std::back_inserter(words), [&](std::string_view word) {
-    return word.starts_with(prefix);
-  });
+  std::ranges::copy_if(table, std::back_inserter(words),
+                       [&](std::string_view word) { return word.starts_with(prefix); });
   if (words.empty()) return {};
   if (words.size() == 1) return {words[0], 1};
   print_words(words);

@@ -175,7 +175,9 @@ automap_antialias_settings:
 automap_antialias_setting:
     %empty
   | ENABLED '=' on_off { set_automap(script, tok::ANTIALIAS, $3); }
-  | OVERSAMPLE '=' '(' count ',' count ')' { set_automap_oversample(script, $4, $6); }
+  | OVERSAMPLE '=' '(' count ',' count ')' {
+      set_oversample(script.automap->oversample_x, script.automap->oversample_y, $4, $6);
+    }
   ;
 
 /* --- variables ---------------------------------------------------------------------------------- */

@@ -1,8 +1,9 @@
 #include "script/input.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
-#include <cstring>
-#include <vector>
+#include <cstdio>
 
 #include "core/files.h"
 #include "core/report.h"
@@ -11,7 +12,6 @@ namespace qv {
 namespace {
 
 constexpr std::string_view kBlanks = " \t\n";
-constexpr size_t kEchoLength = 298;  // hosts get longer lines in pieces
 
 /// Lines end in a newline alone, and a 0 byte ends the text of its line.
 void normalise(std::string &text) {
@@ -38,9 +38,23 @@ File open_script(const std::string &name) {
   return nullptr;
 }
 
+/// False after a failed read. Meshes make files of many megabytes, so nothing is copied.
+bool read_text(FILE *file, std::string &text) {
+  struct stat status = {};
+  const bool known = fstat(fileno(file), &status) == 0 && S_ISREG(status.st_mode);
+  text.resize(known ? status.st_size + 1 : 4096);
+  size_t length = 0;
+  while (const size_t count = std::fread(text.data() + length, 1, text.size() - length, file)) {
+    length += count;
+    if (length == text.size()) text.resize(2 * length);
+  }
+  text.resize(length);
+  return !std::ferror(file);
+}
+
 }  // namespace
 
-ScriptInput::ScriptInput(ScriptPosition &position, std::function<void(const char *)> echo)
+ScriptInput::ScriptInput(ScriptPosition &position, std::function<void(std::string_view)> echo)
     : position_(position), echo_(std::move(echo)) {
   position_.line = 1;
   set_text({}, true);
@@ -72,8 +86,8 @@ bool ScriptInput::open_file(const std::string &name) {
     return false;
   }
   const File file = open_script(name);
-  std::vector<unsigned char> bytes;
-  if (!file || !read_whole_file(file.get(), bytes)) {
+  std::string text;
+  if (!file || !read_text(file.get(), text)) {
     report(Severity::error, "ERR_SCRPOPEN", kCaller, name);
     return false;
   }
@@ -86,7 +100,7 @@ bool ScriptInput::open_file(const std::string &name) {
   source.name = position_.file_name = name;
   source.outer_line = position_.line;
   position_.line = 1;
-  set_text({bytes.begin(), bytes.end()}, false);
+  set_text(std::move(text), false);
   return true;
 }
 
@@ -124,11 +138,9 @@ void ScriptInput::echo_lines() {
   while (unechoed_ <= at_) {
     // The newline that ends the file is told as a line of its own.
     const char *newline = std::find(unechoed_, end_, '\n');
-    std::string line(unechoed_, newline);
-    line += '\n';
+    const std::string_view line(unechoed_, newline);
     unechoed_ = newline + 1;
-    // The host may close the files meanwhile.
-    for (size_t i = 0; i < line.size(); i += kEchoLength) echo_(line.substr(i, kEchoLength).c_str());
+    echo_(line);  // The host may close the file meanwhile.
   }
 }
 

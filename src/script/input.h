@@ -12,8 +12,9 @@ namespace qv {
 
 class ScriptInput {
  public:
-  /// `echo` receives each line of a file before anything in it is read.
-  ScriptInput(ScriptPosition &position, std::function<void(const char *)> echo);
+  /// `echo` receives each line of a file, without its newline, before
+  /// anything in it is read.
+  ScriptInput(ScriptPosition &position, std::function<void(std::string_view)> echo);
 
   ScriptInput(const ScriptInput &) = delete;
   ScriptInput &operator=(const ScriptInput &) = delete;
@@ -56,7 +57,7 @@ class ScriptInput {
   const char *end() const { return end_; }
 
   ScriptPosition &position_;
-  const std::function<void(const char *)> echo_;
+  const std::function<void(std::string_view)> echo_;
   std::array<Source, kMaxFiles + 1> sources_;  ///< the first is the command string
 
   // Of the innermost source. Its text ends in a 0, so that looking one character ahead is safe.

@@ -2,11 +2,12 @@
 
 #include <utility>
 
+#include "core/services.h"
 #include "core/library.h"
 #include "core/message_format.h"
 #include "core/report.h"
+#include "scene/bdf.h"
 #include "scene/scene.h"
-#include "scene/services.h"
 #include "script/parser.h"
 
 namespace qv {
@@ -28,10 +29,7 @@ class ScopedFlag {
 
 Interpreter::Interpreter(QvScene &scene)
     : scene_(scene),
-      input_(scene.script,
-             [this](const char *line) {
-               if (listing_) send(line);
-             }),
+      input_(scene.script, [this](std::string_view line) { echo(line); }),
       scanner_(input_) {}
 
 // --- runs ----------------------------------------------------------------------------------------
@@ -77,11 +75,12 @@ QdInt Interpreter::run(bool of_file) {
 
 int Interpreter::parse_command() {
   first_level_ = input_.open_files();
+  draft_.reset();  // of a command that the host has left by a jump
+  scanner_.forget_texts();
   const ScopedFlag mark(scene_.script.parsing);
   const int result = script_parse(*this);
-  // At once, while reports still name the place.
-  abandon_command();
-  scanner_.forget_texts();
+  draft_.reset();
+  abandon_definition();  // at once, while reports still name the place
   return result;
 }
 
@@ -99,8 +98,7 @@ void Interpreter::abort() {
   scene_.script.parsing = false;
 }
 
-void Interpreter::abandon_command() {
-  draft_.reset();
+void Interpreter::abandon_definition() {
   if (!scene_.defining_object) return;
   scene_.defining_object = false;
   scene_.open_polygon.reset();
@@ -146,7 +144,7 @@ void Interpreter::call_host(uint16_t kind, const char *text) {
   if (answer == 0 || !running_) return;
 
   const ScopedFlag mark(aborting_);
-  abandon_command();
+  abandon_definition();
   clean_up();
   abort();
   throw ScriptAborted();
@@ -156,6 +154,13 @@ bool Interpreter::send(const char *text) {
   if (!callback_) return false;
   call_host(0, text);
   return true;
+}
+
+void Interpreter::echo(std::string_view line) {
+  if (!callback_ || !listing_) return;
+  constexpr size_t kLongest = 298;  // hosts get longer lines in pieces
+  const std::string text = std::string(line) + '\n';
+  for (size_t i = 0; i < text.size(); i += kLongest) send(text.substr(i, kLongest).c_str());
 }
 
 void Interpreter::print_prompt() {
@@ -180,7 +185,7 @@ void abort_script_files() {
 }
 
 void recover_from_error() {
-  script_interpreter().abandon_command();
+  script_interpreter().abandon_definition();
 }
 
 bool send_to_script_callback(const char *text) {

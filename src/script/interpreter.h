@@ -17,7 +17,8 @@ struct QvAutoMapSettings;
 struct QvScene;
 
 /// What a command collects until its last rule completes: its settings, an entity in the making.
-/// It goes with the command, finished or not, so that a syntax error leaves nothing behind.
+/// It goes with the command, finished or not, so that a syntax error leaves nothing behind; after a
+/// fatal report, when the next command begins.
 struct Draft {
   virtual ~Draft() = default;
 };
@@ -36,8 +37,8 @@ class Interpreter {
   bool running() const { return running_; }
   /// Closes all files and drops the rest of the input. A run that is under way ends.
   void abort();
-  /// Drops the object whose definition is open, and the command's draft.
-  void abandon_command();
+  /// Deletes the object whose definition is open. The draft stays: a fatal report may come from it.
+  void abandon_definition();
 
   // --- the host's callback -----------------------------------------------------------------------
 
@@ -89,6 +90,7 @@ class Interpreter {
   QdInt run(bool of_file);
   int parse_command();
   void clean_up();
+  void echo(std::string_view line);
   void call_host(uint16_t kind, const char *text);
 
   QvScene &scene_;
@@ -113,5 +115,12 @@ struct ScriptAborted {};
 
 /// The current scene's interpreter.
 Interpreter &script_interpreter();
+
+// What the folders below ask for. Each works on the current scene.
+void abort_script_files();
+void recover_from_error();
+/// False when the host has no callback.
+bool send_to_script_callback(const char *text);
+void list_variables();
 
 }  // namespace qv

@@ -33,7 +33,9 @@ constexpr MathFunction kFunctions[] = {
     {"radians(", 9983, [](double x) { return x * kPi * (1.0 / 180.0); }},
     {"degrees(", 9982, [](double x) { return x * 180.0 * (1.0 / kPi); }},
     {"round(", 9981, [](double x) { return x >= 0 ? std::floor(x + 0.5) : std::ceil(x - 0.5); }},
-    {"sign(", 9980, [](double x) { return x < 0 ? -1.0 : x > 0 ? 1.0 : 0.0; }},
+    {"sign(", 9980, [](double x) { return x < 0   ? -1.0
+                                          : x > 0 ? 1.0
+                                                  : 0.0; }},
     {"random(", 9979, [](double) { return std::rand() % 32768 / 32768.0; }},
 };
 

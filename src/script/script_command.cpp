@@ -9,13 +9,14 @@
 namespace qv {
 namespace {
 
-/// Runs a script, unless one is running: the host may call from its callback.
+/// Runs a script, unless one is running or a picture is made: the host may call from its callbacks.
 template <class Run>
 bool start_run(const Args &args, Interpreter &script, Run run) {
   if (script.running()) {
     report(Severity::error, "ERR_SCR_RUNNING", args.caller());
     return false;
   }
+  if (refused_during_render(args.caller())) return false;
   run();
   return true;
 }
@@ -33,9 +34,8 @@ QdInt script_command(Args &args) {
         return true;
       case kw_execute: {
         const char *commands;
-        return args.parse_pointer(commands) && start_run(args, script, [&] {
-                 status = script.execute_script_string(commands);
-               });
+        return args.parse_pointer(commands) &&
+               start_run(args, script, [&] { status = script.execute_script_string(commands); });
       }
       case kw_maxerrors: {
         int32_t limit;

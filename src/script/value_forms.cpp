@@ -120,10 +120,18 @@ void set_automap(Interpreter &script, Code setting, int32_t value) {
   QvAutoMapSettings &map = *script.automap;
   switch (setting) {
     case tok::FRAMECOUNT:
-      map.frame_count = to_short(value);
+      if (value >= 1) {
+        map.frame_count = to_short(value);
+      } else {
+        report(Severity::error, "ERR_BAD_POSNZ_LONG", kScriptParser, "framecount");
+      }
       break;
     case tok::IMAGERESOLUTION:
-      map.image_resolution = to_short(value);
+      if (value >= 2) {
+        map.image_resolution = to_short(value);
+      } else {
+        report(Severity::error, "ERR_ENVMAP_REZ", kScriptParser);
+      }
       break;
     case tok::ANTIALIASOVERRIDE:
       map.antialias_override = value != 0;
@@ -151,13 +159,13 @@ void set_automap(Interpreter &script, Code setting, int32_t value) {
   }
 }
 
-void set_automap_oversample(Interpreter &script, int32_t x, int32_t y) {
-  if (x < 1 || y < 1) {
+void set_oversample(int16_t &x, int16_t &y, int32_t new_x, int32_t new_y) {
+  if (new_x < 1 || new_y < 1) {
     report(Severity::error, "YACC_AA_NZ", kScriptParser);
     return;
   }
-  script.automap->oversample_x = to_short(x);
-  script.automap->oversample_y = to_short(y);
+  x = to_short(new_x);
+  y = to_short(new_y);
 }
 
 }  // namespace qv

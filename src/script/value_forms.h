@@ -31,8 +31,9 @@ const QdMatrix *make_matrix(Interpreter &script, const QdVector &x, const QdVect
 QvRgba named_colour(Name name);
 QvRgba model_colour(Code model, const QvRgba &terms);
 
-/// Settings of the automatic maps that script.automap points at.
+/// A setting of the automatic maps that script.automap points at.
 void set_automap(Interpreter &script, Code setting, int32_t value);
-void set_automap_oversample(Interpreter &script, int32_t x, int32_t y);
+/// Stores the samples in a pixel, across and down, unless one is below 1.
+void set_oversample(int16_t &x, int16_t &y, int32_t new_x, int32_t new_y);
 
 }  // namespace qv

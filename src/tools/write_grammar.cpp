@@ -1,5 +1,5 @@
-// Joins the grammar of the command language: the tokens, which the vocabulary numbers, the frame and
-// the families of commands.
+// Joins the grammar of the command language: the tokens, which the vocabulary numbers, the frame
+// and the families of commands.
 #include <cstdio>
 #include <string_view>
 

@@ -1,0 +1,42 @@
+// The start and the end of the library.
+#include "core/library.h"
+
+#include "commands/scenes.h"
+#include "core/environment.h"
+#include "core/report.h"
+#include "core/tokens.h"
+#include "image/output.h"
+
+using namespace qv;
+
+void Qv_Initialize(const char *home, const char *working_dir) {
+  QV_Init_Keywords();
+  ensure_scene();
+  current_scene_state()->last_error = {nullptr, 1};
+  current_scene_state()->defining_object = false;
+  if (qv_lib_initialised) {
+    report(Severity::warning, "ERR_LIB_INITD", "Qv_Initialize()");
+    return;
+  }
+  if (qv_lib_initialising) return;
+
+  qv_lib_initialising = true;
+  clear_last_error();
+  reset_handlers();
+  forget_abort();
+  set_default_environment();
+  set_home_and_working_dir(home, working_dir);
+  init_output_resolution();
+  qv_lib_initialised = true;
+  qv_lib_initialising = false;
+}
+
+void Qv_Reset() {
+  clear_last_error();
+  if (!qv_lib_initialised || refused_during_render("Qv_Reset()")) return;
+  // The environment goes last: deleting scenes may report, which needs the message files.
+  remove_all_scenes();
+  ensure_scene();
+  free_environment_list();
+  qv_lib_initialised = qv_lib_initialising = false;
+}

@@ -1,0 +1,57 @@
+#include "commands/entities.h"
+#include "core/report.h"
+#include "image/driver_commands.h"
+#include "image/output.h"
+#include "materials/textures.h"
+#include "render/pick_list.h"
+#include "scene/scene.h"
+
+namespace qv {
+
+void do_remove(Code kind, std::string_view name) {
+  const char *caller = "do_remove()";
+  switch (kind) {
+    case tok::CAMERA:
+      delete_camera(name);
+      check_camera_resolution_change();
+      return;
+    case tok::INSTANCE:
+      if (name == "world") {
+        report(Severity::error, "ERR_RM_WLD_INST", caller);
+      } else if (QvInstance *instance = find_instance(name)) {
+        pick_remove_instance_entries(instance->name);
+        delete_instance(*instance);
+      }
+      return;
+    case tok::GROUP:
+      if (QvGroup *group = find_group(name)) remove_group(*group);
+      return;
+    case tok::LIGHT:
+      if (QvLight *light = find_light(name)) delete_light(*light);
+      return;
+    case tok::OBJECT:
+      if (QvObject *object = find_object(name)) {
+        for (const QvInstance *instance : object->instances) {
+          pick_remove_instance_entries(instance->name);
+        }
+        delete_object(*object);
+      }
+      return;
+    case tok::OUTPUTDRIVER:
+      QV_Delete_OutputDriver(std::string(name).c_str());
+      return;
+    case tok::SURFACE:
+      if (Surface_Type *surface = find_surface_ptr(name)) delete_surface(*surface);
+      return;
+    case tok::TEXTURE:
+      if (name == "default") {
+        report(Severity::error, "ERR_RM_DEF_TEXTURE", caller);
+      } else if (QvTextureParams *texture = find_texture(name)) {
+        delete_texture(*texture);
+      }
+      return;
+  }
+  QV_Fatal_Default_Reached(caller);
+}
+
+}  // namespace qv

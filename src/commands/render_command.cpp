@@ -1,0 +1,183 @@
+// Qv_Render and Qv_Flush.
+#include "commands/render.h"
+
+#include <optional>
+
+#include "commands/scenes.h"
+#include "core/args.h"
+#include "core/library.h"
+#include "core/memory.h"
+#include "core/report.h"
+#include "materials/textures.h"
+#include "quivex/scene.h"
+#include "render/automatic_maps.h"
+#include "render/shadow_map.h"
+
+namespace qv {
+namespace {
+
+/// Shadow maps and automatic maps show only where every pixel is shaded.
+bool uses_maps(const SceneOptions &opt) {
+  const bool shades_pixels = opt.render_level == tok::ZSCANLINE ||
+                             opt.render_level == tok::PAINTERS || opt.render_level == tok::ZBUFFER;
+  return shades_pixels && opt.shading == tok::SMOOTH_SHADING;
+}
+
+}  // namespace
+
+void render(const RenderRequest &request) {
+  const RunningRender running;
+  const SceneOptions &opt = qv_current_scene->opt;
+  if (opt.shadows && uses_maps(opt)) Qv_Create_All_Shadowmaps();
+  if (opt.compute_autoreflectmaps && opt.texturing && uses_maps(opt)) QV_Auto_Envmaps_Entry();
+
+  if (request.selected) {
+    render_world_selected();
+  } else if (request.crop) {
+    display_area(request.image_aspect, std::span<const float, 4>(request.crop, 4));
+  } else if (request.changed_selection) {
+    render_world_changed_selection();
+  } else if (request.instance) {
+    render_instance_subtree(request.instance);
+  } else {
+    render_world();
+  }
+  if (request.statistics) get_render_statistics(*request.statistics);
+  heap_shrink();
+}
+
+namespace {
+
+bool parse_area(Args &args, RenderRequest &request) {
+  while (!Args::is_marker(args.peek())) {
+    QdToken part;
+    if (!args.parse_token_list(part, {qk_imageaspectratio, qk_cropwindow})) return false;
+    if (part == qk_cropwindow) {
+      if (!args.parse_float_array(4, false, true, request.crop)) return false;
+      continue;
+    }
+    if (!args.parse_float(request.image_aspect)) return false;
+    if (!(request.image_aspect > 0)) {
+      report(Severity::error, "ERR_RENDER_AR_NZ", args.caller());
+      return false;
+    }
+  }
+  if (request.image_aspect < 0) {
+    report(Severity::error, "ERR_RENDER_NO_AR", args.caller());
+  } else if (!request.crop) {
+    report(Severity::error, "ERR_RENDER_CROP", args.caller());
+  } else {
+    return true;
+  }
+  return false;
+}
+
+bool parse_selected(Args &args, RenderRequest &request) {
+  if (Args::is_marker(args.peek())) {
+    request.selected = true;
+    return true;
+  }
+  request.changed_selection = args.expect_token(qk_changed);
+  return request.changed_selection;
+}
+
+/// False after a report: nothing is to be rendered.
+bool parse_render_request(Args &args, RenderRequest &request) {
+  while (const QdToken keyword = args.next_group()) {
+    bool ok = false;
+    switch (keyword_of(keyword)) {
+      case kw_area:
+        ok = parse_area(args, request);
+        break;
+      case kw_instance:
+        ok = args.parse_handle_name(request.instance);
+        break;
+      case kw_selected:
+        ok = parse_selected(args, request);
+        break;
+      case kw_statistics:
+        ok = args.parse_pointer(request.statistics);
+        break;
+      default:
+        if (!args.skip_bad_token()) return false;
+        continue;
+    }
+    if (!ok || !args.end_group()) return false;
+  }
+  return args.ended();
+}
+
+/// Frees the data of the entity that the list names behind `qualifier`, or without a name of all.
+void flush_named(Args &args, QdToken qualifier, void (*flush)(const char *name)) {
+  const char *name = nullptr;
+  if (!Args::is_marker(args.peek()) &&
+      !(args.expect_token(qualifier) && args.parse_handle_name(name))) {
+    return;
+  }
+  if (args.end_list()) flush(name);
+}
+
+void flush_shadowmaps(Args &args) {
+  const char *light = nullptr, *map = nullptr;
+  while (!Args::is_marker(args.peek())) {
+    const QdToken word = QV_Check_Token(args.caller(), args.next());
+    if (!word) return;
+    if (word == qk_light || word == qk_shadowmap) {
+      if (!args.parse_handle_name(word == qk_light ? light : map)) return;
+    } else {
+      args.set_keyword(word);
+      if (!args.skip_bad_token()) return;
+    }
+  }
+  QV_Flush_Shadowmaps(light, map);
+}
+
+void flush(Args &args, QdToken what) {
+  args.set_keyword(what);
+  switch (keyword_of(what)) {
+    case kw_structures:
+      if (args.end_list()) empty_scene();
+      break;
+    case kw_mipmaps:
+      flush_named(args, qk_texture, free_texture_mipmaps);
+      break;
+    case kw_images:
+      flush_named(args, qk_texture, unload_texture_images);
+      break;
+    case kw_shadowmaps:
+      flush_shadowmaps(args);
+      break;
+    case kw_postagestamp:
+      free_postage_stamps();
+      break;
+    case kw_autocubenvmaps:
+      flush_named(args, qk_instance, free_auto_cubenvmap_images);
+      break;
+    case kw_autoreflectmaps:
+      flush_named(args, qk_instance, free_auto_reflectmap_image);
+      break;
+    default:
+      report(Severity::error, "ERR_BAD_TOKEN", args.caller(), what);
+  }
+}
+
+}  // namespace
+}  // namespace qv
+
+using namespace qv;
+
+void Qv_Render(QdToken what, ...) {
+  QV_ARGS(args, "Qv_Render()", what);
+  args.prepend(what);
+  api_entry_check(args.caller());
+  if (refused_during_render(args.caller())) return;
+  RenderRequest request;
+  if (parse_render_request(args, request)) render(request);
+}
+
+void Qv_Flush(QdToken what, ...) {
+  QV_ARGS(args, "Qv_Flush()", what);
+  api_entry_check(args.caller());
+  if (refused_during_render(args.caller())) return;
+  if (const QdToken keyword = QV_Check_Token(args.caller(), what)) flush(args, keyword);
+}

@@ -1,0 +1,111 @@
+#include "export/export_file.h"
+
+#include <charconv>
+#include <filesystem>
+
+#include "scene/scene.h"
+
+namespace qv {
+
+std::string comment_text(std::string_view name) {
+  std::string text(name);
+  for (size_t i = 0; i < text.size(); ++i) {
+    const bool ends_comment = text[i] == '/' && i > 0 && text[i - 1] == '*';
+    if (ends_comment || static_cast<unsigned char>(text[i]) < ' ' || text[i] == 0x7f) text[i] = '_';
+  }
+  return text;
+}
+
+std::string quoted(std::string_view text) {
+  std::string result = "\"";
+  for (const char c : comment_text(text)) {
+    if (c == '"' || c == '\\') result += '\\';
+    result += c;
+  }
+  return result + '"';
+}
+
+bool ExportFile::open(std::string_view name) {
+  file_ = QV_Search_Open_File(name, "wb", qv_current_scene->opt.confirm_overwrites,
+                              "QX_WORKING_DIR", &path_);
+  if (!file_) return false;
+  std::setvbuf(file_.get(), nullptr, _IONBF, 0);
+  buffer_ = std::make_unique_for_overwrite<char[]>(kBufferSize);
+  used_ = 0;
+  flushed_ = 0;
+  failed_ = false;
+  return true;
+}
+
+void ExportFile::flush() {
+  if (std::fwrite(buffer_.get(), 1, used_, file_.get()) != used_) failed_ = true;
+  flushed_ += used_;
+  used_ = 0;
+}
+
+bool ExportFile::finish() {
+  flush();
+  if (!failed_ && close_written_file(std::move(file_))) return true;
+  failed_ = true;
+  discard();
+  return false;
+}
+
+void ExportFile::discard() {
+  // A device that was written to is nobody's partial file.
+  std::error_code error;
+  const bool is_partial = (file_ || failed_) && std::filesystem::is_regular_file(path_, error);
+  file_.reset();
+  if (is_partial) std::filesystem::remove(path_, error);
+  path_.clear();
+}
+
+void ExportFile::patch_u32(uint64_t position, uint32_t value) {
+  char bytes[4];
+  for (int i = 0; i < 4; ++i) bytes[i] = static_cast<char>(value >> 8 * i);
+  if (position >= flushed_) {
+    std::memcpy(buffer_.get() + (position - flushed_), bytes, sizeof bytes);
+    return;
+  }
+  flush();
+  const bool patched = std::fseek(file_.get(), static_cast<long>(position), SEEK_SET) == 0 &&
+                       std::fwrite(bytes, 1, sizeof bytes, file_.get()) == sizeof bytes &&
+                       std::fseek(file_.get(), 0, SEEK_END) == 0;
+  if (!patched) failed_ = true;
+}
+
+void ExportFile::bytes(std::string_view data) {
+  while (!data.empty()) {
+    char *const to = room(1);
+    const size_t count = std::min(data.size(), kBufferSize - used_);
+    std::memcpy(to, data.data(), count);
+    used_ += count;
+    data.remove_prefix(count);
+  }
+}
+
+void ExportFile::put(std::string_view text) {
+  for (;;) {
+    const size_t line = text.find('\n');
+    bytes(text.substr(0, line));
+    if (line == std::string_view::npos) return;
+    bytes(line_end_);
+    text.remove_prefix(line + 1);
+  }
+}
+
+void ExportFile::put(const Padded &number) {
+  char *const to = room(kLongestNumber);
+  char *end = std::to_chars(to, to + kLongestNumber, number.value, std::chars_format::general,
+                            number.precision)
+                  .ptr;
+  while (end - to < number.width) *end++ = ' ';
+  used_ += end - to;
+}
+
+void ExportFile::put_integer(int64_t value) {
+  char *const to = room(kLongestNumber);
+  used_ += std::to_chars(to, to + kLongestNumber, value).ptr - to;
+}
+
+}  // namespace qv

@@ -1,0 +1,198 @@
+#include "export/exporter.h"
+
+#include "core/library.h"
+#include "core/report.h"
+#include "geometry/convert.h"
+#include "geometry/mesh_operations.h"
+#include "materials/texture_projection.h"
+#include "scene/scene.h"
+
+namespace qv {
+
+Exporter::Exporter(const Format &format) : format_(format) {
+  option("filename", file_name_);
+  if (format_.is_text) option("line_ending_type", line_end_, {"cr", "lf", "crlf"});
+}
+
+bool Exporter::run(const ExportArguments &arguments, ExportStats &stats) {
+  stats_ = &stats;
+  tessellator_errors_ = 0;
+  read_options(arguments);
+  if (file_name_.empty()) {
+    report(Severity::error, "ERR_EXPORT_NO_FILE", caller());
+    return false;
+  }
+  if (!file_.open(file_name_)) {
+    report(Severity::error, "OUTERR_FILE_OPEN_WRITE", caller(), format_.label, file_name_);
+    return false;
+  }
+  constexpr std::string_view kLineEnds[] = {"\r", "\n", "\r\n"};
+  file_.set_line_end(kLineEnds[line_end_]);
+
+  const bool complete = begin() && walk() && end();
+  if (complete && file_.finish()) return true;
+  if (file_.failed()) {
+    report(Severity::error, "OUTERR_FILE_WRITE", caller(), format_.label, file_name_);
+  }
+  file_.discard();
+  return false;
+}
+
+// --- options -------------------------------------------------------------------------------------
+
+void Exporter::read_options(const ExportArguments &arguments) {
+  for (size_t i = 0; arguments.names && arguments.names[i]; ++i) {
+    const std::string_view name = arguments.names[i];
+    const auto known = std::ranges::find(options_, name, &Option::name);
+    if (known == options_.end()) {
+      report(Severity::error, "ERR_GEOM_EXPORT_BAD_TOKEN", caller(), name);
+    } else {
+      read_option(*known, arguments.values ? arguments.values[i] : nullptr);
+    }
+  }
+}
+
+void Exporter::read_option(const Option &option, const void *value) {
+  const auto number = static_cast<int16_t>(reinterpret_cast<intptr_t>(value));
+  if (const auto flag = std::get_if<bool *>(&option.target)) {
+    **flag = number != 0;
+    return;
+  }
+  if (const auto target = std::get_if<int16_t *>(&option.target)) {
+    **target = number;
+    return;
+  }
+  const char *const text = is_small_value(value) ? "" : static_cast<const char *>(value);
+  if (const auto target = std::get_if<std::string *>(&option.target)) {
+    **target = text;
+    return;
+  }
+  const Choice &choice = std::get<Choice>(option.target);
+  const auto word = std::ranges::find(choice.words, text);
+  if (word != choice.words.end()) {
+    *choice.value = static_cast<int>(word - choice.words.begin());
+  } else if (choice.value != &line_end_) {
+    report(Severity::error, "ERR_GEOM_EXPORT_BAD_DATA", caller(), text, option.name);
+  }
+}
+
+// --- the scene -----------------------------------------------------------------------------------
+
+bool Exporter::is_wanted(size_t done, size_t total) {
+  return !check_user_interrupt(static_cast<int32_t>(done), static_cast<int32_t>(total));
+}
+
+bool Exporter::walk() {
+  bool complete = true;
+  walk_tree([&](QvWalkState &place) {
+    if (format_.skips_hidden && place.hidden) return Walk::go_on;
+    complete = instance(place) && !file_.failed();
+    return complete ? Walk::go_on : Walk::stop;
+  });
+  return complete;
+}
+
+bool Exporter::instance(const QvWalkState &place) {
+  if (!instance_at(place).shows_geometry()) return true;
+  std::optional<QvIndexedPolygonsData> polygons = capture(place);
+  if (!polygons) return false;
+  if (polygons->empty()) return true;
+  expand_indexedpolygons_surface_list(*polygons);
+  return mesh(*polygons, place);
+}
+
+std::optional<QvIndexedPolygonsData> Exporter::capture(const QvWalkState &place) {
+  const auto &primitives = instance_at(place).master->primitives;
+  const QdMatrix &base = format_.in_object_space ? kIdentity : place.world_matrix();
+  if (format_.announces_capture) {
+    report(Severity::info, "INFO_EXPORT_ACCUM", caller(), place.node().name);
+  }
+
+  CaptureOptions options = capture_options();
+  options.to_world = true;
+  const QvInstance &instance = instance_at(place);
+  if (const QvTxtrProjection *projection = active_projection(instance)) {
+    options.project_texture_coords = [&instance, projection, tangents = options.tangents](
+                                         QvPipePoly &poly, const QdMatrix &to_world) {
+      TextureProjector(*projection, instance, to_world).project(poly, tangents);
+    };
+  }
+  PolygonCapture capture(options, tessellator_errors_);
+  Surface_Type *surface = place.surface;
+  bool is_first = true;
+  for (const auto &primitive : primitives) {
+    if (primitive->kind == tok::SURFACE) {
+      const SurfaceRef &next = static_cast<const SurfaceSwitch &>(*primitive).surface;
+      if (next) surface = next.get();
+      continue;
+    }
+    const QdMatrix to_space = primitive->matrix ? matrix_multiply(*primitive->matrix, base) : base;
+    if (takes_primitive(*primitive, *surface, to_space, place)) continue;
+    if (is_first && primitive == primitives.back() && primitive->kind == tok::INDEXEDPOLYGONS) {
+      Surface_Type *const outer = current_surface();
+      setup_surface_for_render(*surface);
+      const bool copied = capture.CheckIPforPossibleDirectExport(
+          static_cast<IndexedPolygons &>(*primitive), to_space, format_.keeps_holes);
+      restore_current_surface(outer);
+      if (copied) break;
+    }
+    is_first = false;
+    OnSurface on_surface(*primitive, *surface);
+    capture.add(on_surface, to_space);
+  }
+  return capture.capture_build_indexed_polygons();
+}
+
+bool for_each_surface(QvIndexedPolygonsData &mesh,
+                      const std::function<bool(QvIndexedPolygonsData &, Surface_Type &)> &write) {
+  // Numbers the surfaces in the order in which they come.
+  std::vector<Surface_Type *> surfaces;
+  std::unordered_map<const Surface_Type *, uint32_t> numbers;
+  vec<uint32_t> number_of(mesh.surfaces.size());
+  for (size_t i = 0; i < mesh.surfaces.size(); ++i) {
+    Surface_Type *const surface = mesh.surfaces[i].get();
+    const auto [place, is_new] = numbers.try_emplace(surface, surfaces.size());
+    if (is_new) surfaces.push_back(surface);
+    number_of[i] = place->second;
+  }
+  if (surfaces.size() == 1) return write(mesh, *surfaces[0]);
+
+  vec<uint8_t> chosen(mesh.sizes.size());
+  for (uint32_t number = 0; number < surfaces.size(); ++number) {
+    std::ranges::transform(number_of, chosen.begin(), [&](uint32_t n) { return n == number; });
+    QvIndexedPolygonsData piece = copy_flagged_indexedpolygons_data(mesh, chosen);
+    piece.surfaces.assign(piece.sizes.size(), surfaces[number]);
+    if (!write(piece, *surfaces[number])) return false;
+  }
+  return true;
+}
+
+// --- parts of text files -------------------------------------------------------------------------
+
+void Exporter::write_banner(ExportFile &file, std::string_view prefix, std::string_view label) {
+  QvLocalDateTime now;
+  Qv_Get_Local_DateTime(&now);
+  char time[48];
+  std::snprintf(time, sizeof time, "%02d/%02d/%04d %02d:%02d:%02d", now.month + 1, now.day,
+                now.year + 1900, now.hour, now.minute, now.second);
+  file.print(prefix, '\n', prefix, ' ', label, " file: ", comment_text(file.path()), '\n');
+  file.print(prefix, '\n', prefix, " Converted by the Corvatrix geometry converter of Ravelt\n");
+  file.print(prefix, " Date/time of export: ", time, '\n', prefix, '\n');
+  if (const auto box = worldspace_extents()) {
+    const auto &[low, high] = *box;
+    file.print(prefix, " Bounding box of geometry = (", low.x, ',', low.y, ',', low.z, ") to (",
+               high.x, ',', high.y, ',', high.z, ").\n");
+  }
+  file.print('\n');
+}
+
+void Exporter::write_matrix(ExportFile &file, const QdMatrix &matrix, int tabs) {
+  const std::string indent(tabs, '\t');
+  for (const auto &row : matrix.m) {
+    file.print(indent);
+    for (const float value : row) file.print(Padded{value, 6, 8}, ' ');
+    file.print('\n');
+  }
+}
+
+}  // namespace qv

@@ -1,0 +1,59 @@
+// The shadow maps that lights own.
+#pragma once
+
+#include <optional>
+#include <string_view>
+
+#include "scene/bdf.h"
+#include "scene/light.h"
+
+namespace qv {
+
+/// One face of a computed shadow map.
+struct QvShadowMapImage {};
+
+/// Every light but "defaultambient" has a map of this name, which can't be removed or renamed.
+inline constexpr std::string_view kDefaultShadowMap = "default";
+
+/// What a command changes in a shadow map. What is not given, or out of range, stays as it is.
+struct ShadowMapChanges {
+  std::optional<std::string_view> file_name = {}, camera = {};  ///< empty: none
+  std::optional<bool> enabled = {}, use_global_values = {};
+  std::optional<Code> culling_override = {};
+  std::optional<int16_t> resolution = {}, samples = {}, min_samples = {};
+  std::optional<float> ambient_attenuation = {}, res_factor = {}, bias0 = {}, bias1 = {},
+                       min_size = {};
+};
+
+/// The light's map of exactly that name, or null. Reports nothing.
+QvShadowMap *find_shadowmap(QvLight &light, std::string_view name);
+/// A new map; null after a report when the name is empty or taken.
+QvShadowMap *add_shadowmap_node(QvLight &light, std::string_view name);
+/// Changes the light's map of that name, which is created when there is none.
+void QV_Change_Shadowmap(QvLight &light, std::string_view name, const ShadowMapChanges &changes);
+bool rename_shadowmap_node(QvLight &light, std::string_view old_name, std::string_view new_name);
+void remove_shadowmap_node(QvLight &light, QvShadowMap &map);
+/// Gives a light maps with the names and files of another's. A pass reads their images.
+void load_shadowmap_for_light(const QvLight &source, QvLight &light);
+
+/// Frees the computed images, so that the next render with shadows makes or reads them again.
+void free_shadowmap_images(QvShadowMap &map);
+void free_shadowmap_images(QvLight &light);
+
+void list_shadowmaps(const QvLight &light);
+
+void write_bdf_shadowmap(BdfWriter &file, const QvLight &light);
+/// Reads one map's block into a light. `camera` receives the name of the map's camera, which may
+/// come later in the file. Null after a report.
+QvShadowMap *read_bdf_shadowmap(BdfReader &file, QvLight &light, std::string &camera);
+
+void resolve_shadowmap_camera(std::string_view light, std::string_view map,
+                              std::string_view camera);
+void write_bdf_shadowmap_params(BdfWriter &file, const QvShadowMapParams &params);
+/// Reads one packet of those; false when it is none of them.
+bool read_bdf_shadowmap_param(BdfReader &file, uint16_t opcode, QvShadowMapParams &params);
+
+/// Frees the computed images of a light's shadow map, of all of its, or of all lights.
+void QV_Flush_Shadowmaps(const char *light, const char *map);
+
+}  // namespace qv

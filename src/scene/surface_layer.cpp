@@ -1,0 +1,62 @@
+#include "scene/surface_layer.h"
+
+#include <algorithm>
+
+#include "core/report.h"
+#include "scene/hierarchy.h"
+
+namespace qv {
+namespace {
+
+QvSurfaceTexture *require_layer(const char *caller, SurfaceLayers &layers, std::string_view name) {
+  QvSurfaceTexture *layer = find_surftxtr(layers, name);
+  if (!layer) report(Severity::error, "ERR_FIND_SURF_TXTR", caller, name);
+  return layer;
+}
+
+}  // namespace
+
+QvSurfaceTexture *find_surftxtr(SurfaceLayers &layers, std::string_view name) {
+  const auto found = std::ranges::find(layers, name, &QvSurfaceTexture::name);
+  return found == layers.end() ? nullptr : &*found;
+}
+
+bool alloc_surftxtr(SurfaceLayers &layers, QvSurfaceTexture layer, std::string_view texture) {
+  if (!update_surftxtr_texturelink(layer, texture)) return false;
+  layers.push_back(std::move(layer));
+  return true;
+}
+
+bool update_surftxtr_texturelink(QvSurfaceTexture &layer, std::string_view name) {
+  QvTextureParams *texture = find_texture(name);
+  if (texture) layer.texture = texture;
+  return texture;
+}
+
+bool remove_surftxtr_node(SurfaceLayers &layers, std::string_view name) {
+  QvSurfaceTexture *layer = require_layer("remove_surftxtr_node()", layers, name);
+  if (layer) layers.erase(layers.begin() + (layer - layers.data()));
+  return layer;
+}
+
+bool rename_surftxtr_node(SurfaceLayers &layers, std::string_view old_name,
+                          std::string_view new_name) {
+  constexpr char kCaller[] = "rename_surftxtr_node()";
+  QvSurfaceTexture *layer = require_layer(kCaller, layers, old_name);
+  if (!layer) return false;
+  if (find_surftxtr(layers, new_name)) {
+    report(Severity::error, "ERR_RENAME_TXTR_REF", kCaller, new_name);
+    return false;
+  }
+  layer->name = new_name;
+  return true;
+}
+
+QvSurfaceTexture &move_surftxtr_node(SurfaceLayers &layers, QvSurfaceTexture &layer, int step) {
+  const auto place = &layer - layers.data() + step;
+  if (place < 0 || place >= std::ssize(layers)) return layer;
+  std::swap(layer, layers[place]);
+  return layers[place];
+}
+
+}  // namespace qv

@@ -1,0 +1,25 @@
+// Actions of the commands on fog, mist and background. Most rules store their value themselves.
+#pragma once
+
+#include "render/background_scheme.h"
+#include "scene/scene.h"
+#include "script/value.h"
+
+namespace qv {
+
+inline SceneOptions::Fog &fog() {
+  return qv_current_scene->opt.fog;
+}
+inline SceneOptions::Mist &mist() {
+  return qv_current_scene->opt.mist;
+}
+inline SceneOptions::Background &background() {
+  return qv_current_scene->opt.background;
+}
+
+void set_mist_distance(float distance);
+void set_mist_thickness(float thickness);
+void set_background_colour(const QvRgba &colour);
+void set_background_surface(Name surface);
+
+}  // namespace qv

@@ -1,0 +1,100 @@
+// Qv_Background and Qv_Inquire_Background.
+#include <fstream>
+
+#include "scene/scene.h"
+#include "support.h"
+
+using namespace qv;
+
+namespace {
+
+class BackgroundTest : public LibraryTest {
+ protected:
+  BackgroundTest() {
+    Qv_Surface("marble", CMDEND);
+    Qv_Set_Environment("QX_SEARCHPATH_COLORMAPS", folder().c_str());
+    std::ofstream(path("two.cmp")) << "cmaplength 2\nentry 0 0 0\nentry 255 255 255\n";
+    reports();
+  }
+
+  static std::string scheme() {
+    QdToken answer = nullptr;
+    Qv_Inquire_Background(qk_colorscheme, &answer, CMDEND);
+    return answer ? answer : "none";
+  }
+  static int users() { return lookup_surface("marble")->users; }
+
+  const SceneOptions::Background &background = qv_current_scene->opt.background;
+};
+
+const QdFloat kFour = 4, kHalf = 0.5f;
+const QdColor kPink = {1, 0.5f, 0.25f};
+
+TEST_F(BackgroundTest, AnswersWhatWasSet) {
+  Qv_Background(qk_colorscheme, qk_gradient, qk_color1, qk_rgb, &kPink, qk_horiztop, qk_enabled,
+                qk_off, qk_horizpos, &kHalf, CMDSEP, qk_pattern, qk_type3, qk_xrepeat, &kFour,
+                qk_color2, qk_rgb, &kPink, CMDSEP, CMDSEP, qk_enabled, qk_off, CMDEND);
+  EXPECT_EQ(reports(), "");
+  EXPECT_EQ(scheme(), "pattern");
+  QdToken enabled, horizon, pattern;
+  QdColor top, second;
+  QdFloat place, x_repeat;
+  Qv_Inquire_Background(qk_enabled, &enabled, CMDSEP, qk_gradient, qk_color1, &top, qk_horiztop,
+                        qk_enabled, &horizon, qk_horizpos, &place, CMDSEP, qk_pattern, &pattern,
+                        qk_color2, &second, qk_xrepeat, &x_repeat, CMDEND);
+  EXPECT_EQ(reports(), "");
+  EXPECT_EQ(enabled, qk_off);
+  EXPECT_EQ(top.g, 0.5f);
+  EXPECT_EQ(horizon, qk_off);
+  EXPECT_EQ(place, 0.5f);
+  EXPECT_EQ(pattern, qk_type3);
+  EXPECT_EQ(second.b, 0.25f);
+  EXPECT_EQ(x_repeat, 4);
+}
+
+TEST_F(BackgroundTest, AListOfAGradientNeedsASeparatorOfItsOwn) {
+  Qv_Background(qk_colorscheme, qk_gradient, qk_color1, qk_rgb, &kPink, CMDSEP, qk_enabled, qk_off,
+                CMDEND);
+  EXPECT_EQ(take_reports().at(0).label, "ERR_BAD_TOKEN_LIST");
+  EXPECT_TRUE(background.colouring);
+  EXPECT_EQ(scheme(), "gradient");
+  Qv_Background(qk_colorscheme, qk_color, CMDSEP, qk_enabled, qk_off, qk_on, CMDEND);
+  EXPECT_EQ(reports(), "ERR_CMDSEP_EXPECTED");
+  EXPECT_FALSE(background.colouring);
+  EXPECT_EQ(scheme(), "gradient");
+}
+
+TEST_F(BackgroundTest, HoldsWhatItsSchemeShows) {
+  const char *surface, *map;
+  const auto inquire = [&] {
+    Qv_Inquire_Background(qk_surfacelink, &surface, CMDSEP, qk_colormap, qk_filename, &map, CMDEND);
+  };
+  const int before = users();
+  Qv_Background(qk_colorscheme, qk_surfacelink, "marble", CMDEND);
+  EXPECT_EQ(users(), before + 1);
+  EXPECT_EQ(scheme(), "surfacelink");
+  inquire();
+  EXPECT_STREQ(surface, "marble");
+  EXPECT_EQ(map, nullptr);
+
+  Qv_Background(qk_colorscheme, qk_surfacelink, "granite", CMDEND);
+  EXPECT_EQ(reports(), "ERR_BG_SURF");
+  EXPECT_EQ(scheme(), "surfacelink");
+  Qv_Background(qk_colorscheme, qk_colormap, qk_filename, "none.cmp", CMDEND);
+  EXPECT_EQ(reports(), "ERR_CMAP_NOFILE");
+  EXPECT_EQ(scheme(), "color");
+  EXPECT_EQ(users(), before);
+
+  Qv_Background(qk_colorscheme, qk_colormap, qk_filename, "two.cmp", CMDEND);
+  EXPECT_EQ(scheme(), "colormap");
+  inquire();
+  EXPECT_EQ(surface, nullptr);
+  EXPECT_STREQ(map, "two.cmp");
+  Qv_Background(qk_colorscheme, qk_color, qk_rgb, &kPink, CMDEND);
+  EXPECT_EQ(scheme(), "color");
+  EXPECT_EQ(background.colour.g, 0.5f);
+  EXPECT_EQ(qv_current_scene->colour_maps.size(), 0u);
+  EXPECT_EQ(reports(), "");
+}
+
+}  // namespace

@@ -1,0 +1,101 @@
+// Scenes for POV-Ray, rendered by it.
+#include <array>
+
+#include "export_scene.h"
+
+namespace {
+
+constexpr int kWidth = 160, kHeight = 120;
+/// Whether something is at a pixel, the top row first.
+using Silhouette = std::array<std::array<bool, kWidth>, kHeight>;
+Silhouette g_own_picture;
+
+/// The silhouette that the library renders.
+const Silhouette &render() {
+  const QvOdCallback accept = [](QvRenderState *) -> QdShort { return 0; };
+  const QvOdScanline take_row = [](QvRenderState *, const QvScanlineInfo *info) -> QdShort {
+    for (int x = 0; x < info->count; ++x) {
+      const QdColor &colour = info->colour_line[info->constant ? 0 : x];
+      g_own_picture[info->row][x] = colour.r + colour.g + colour.b > 0;
+    }
+    return 0;
+  };
+  g_own_picture = {};
+  Qv_Output_Driver("screen", qk_userdefined, "host", qk_od_fn_close, accept, qk_od_fn_initialize,
+                   accept, qk_od_fn_flush, accept, qk_od_fn_outputscanline, take_row, CMDEND);
+  Qv_Render(CMDEND);
+  return g_own_picture;
+}
+
+}  // namespace
+
+TEST_F(ExportTest, PovRayShowsTheSameSilhouette) {
+  using namespace qv;
+  SceneOptions &opt = qv_current_scene->opt;
+  opt.resolution_x = kWidth;
+  opt.resolution_y = kHeight;
+  opt.display_mode = tok::USERDEFINED;
+  // Seen from the side and with a roll, so that a mirrored or shifted picture would show.
+  Camera_Type::Settings &camera = qv_current_scene->active_camera->settings;
+  camera.look_from = {-4, 9, 19};
+  camera.look_at = {6, 0, 0};
+  camera.look_up = {0.3f, 1, 0};
+  camera.form_mapping_type = tok::TYPE4;
+  for (Surface_Type &surface : qv_current_scene->surfaces) surface.ambient = 1;
+  qv_current_scene->surfaces.find("a.b")->index_of_refraction = 1.5f;
+
+  ASSERT_EQ(run(qk_pov, "s.pov"), 0);
+  EXPECT_EQ(reports(), "INFO_EXPORT_POV_DIR_LITE");
+  if (!has_program("povray")) GTEST_SKIP() << "there is no povray";
+  ASSERT_EQ(output_of("cd {} && povray +Is.pov +Os.ppm +FP +W160 +H120 -D > pov.log 2>&1"), "")
+      << text_of("pov.log");
+  const std::string image = text_of("s.ppm");
+  const size_t first = image.size() - 3 * kWidth * kHeight;
+  const Silhouette &own = render();
+  int covered = 0, wrong = 0;
+  for (int y = 1; y < kHeight - 1; ++y) {
+    for (int x = 1; x < kWidth - 1; ++x) {
+      const char *const pixel = &image[first + 3 * (y * kWidth + x)];
+      const bool is_hit = pixel[0] || pixel[1] || pixel[2];
+      covered += own[y][x];
+      // On the outline, the two may differ by a pixel.
+      wrong += is_hit != own[y][x] && is_hit != own[y][x - 1] && is_hit != own[y][x + 1] &&
+               is_hit != own[y - 1][x] && is_hit != own[y + 1][x];
+    }
+  }
+  EXPECT_GT(covered, 2000);
+  EXPECT_EQ(wrong, 0);
+}
+
+TEST_F(ExportTest, PovNamesAndGroups) {
+  using namespace qv;
+  const std::string long_name(50, 'n');
+  for (const char *name : {"brick wall", "brick_wall", "red", "3d", "pov_default"}) {
+    qv_current_scene->surfaces.add(name);
+  }
+  qv_current_scene->surfaces.add(long_name);
+  add_object("flag");
+  const QvIndexedPolygonsData triangle = make_mesh({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{1, 2, 3}});
+  for (const char *surface : {"a.b", "a.b", "red"}) {
+    set_object_surface(*qv_current_scene->surfaces.find(surface));
+    add_primitive<IndexedPolygons>(triangle).matrix = translation({0, 0, 0});
+  }
+  qv_current_scene->object_being_defined = nullptr;
+  place("flag", "flag\n}", "world", {0, 0, 0});
+  ASSERT_EQ(run(qk_pov, "s.pov", {{"line_ending_type", "lf"}}), 0);
+  const std::string text = text_of("s.pov");
+  for (const std::string &name :
+       {std::string("pov_default"), std::string("brick_wall"), std::string("brick_wall_2"),
+        std::string("pov_red"), std::string("pov_3d"), std::string("pov_default_2"),
+        long_name.substr(0, 39)}) {
+    EXPECT_NE(text.find("\n#declare " + name + " = texture {\n"), std::string::npos) << name;
+  }
+  const std::string line = "triangle { < 0, 0, 0 >, < 1, 0, 0 >, < 0, 1, 0 > }\n";
+  EXPECT_NE(text.find("// Triangles for object 'flag_}' (3 triangles)\nobject {\n"
+                      "union {    // Union of all triangles with different surfaces\n"
+                      "union {    // Surface 'a_b'\n" +
+                      line + line + "texture { a_b }\n}\nobject {    // Surface 'pov_red'\n" +
+                      line + "texture { pov_red }\n}\n}\n}     // End of triangles"),
+            std::string::npos)
+      << text;
+}
