@@ -4,22 +4,23 @@
 #include <cmath>
 #include <cstdio>
 
+#include "geometry/delivery.h"
 #include "geometry/mesh_operations.h"
-#include "geometry/pipeline.h"
 #include "quivex/quivex.h"
+#include "scene/scene.h"
 
 using namespace qv;
 
 namespace {
 
 /// Each polygon has vertices of its own.
-QvIndexedPolygonsData make_loose_sheet(int64_t polygons) {
+Mesh make_loose_sheet(int64_t polygons) {
   const int side = static_cast<int>(std::lround(std::sqrt(polygons)));
   const auto at = [&](int i, int j) {
     const float x = i / 100.0f, y = j / 100.0f;
     return QdVector{x, y, std::sin(x) * std::cos(y)};
   };
-  QvIndexedPolygonsData mesh;
+  Mesh mesh;
   MeshChannel &vertices = mesh[kVertices];
   for (int i = 0; i < side; ++i) {
     for (int j = 0; j < side; ++j) {
@@ -35,8 +36,8 @@ QvIndexedPolygonsData make_loose_sheet(int64_t polygons) {
 }
 
 /// With shared vertices and smooth normals.
-QvIndexedPolygonsData make_sheet(int64_t polygons) {
-  QvIndexedPolygonsData mesh = make_loose_sheet(polygons);
+Mesh make_sheet(int64_t polygons) {
+  Mesh mesh = make_loose_sheet(polygons);
   combine_indexedpolygons_channels(mesh, 1e-4f);
   calc_normals_by_angle(mesh, 40);
   return mesh;
@@ -44,14 +45,14 @@ QvIndexedPolygonsData make_sheet(int64_t polygons) {
 
 /// Measures work(mesh) on fresh copies.
 template <class Work>
-void run(benchmark::State &state, QvIndexedPolygonsData (*make)(int64_t), Work work) {
+void run(benchmark::State &state, Mesh (*make)(int64_t), Work work) {
   Qv_Initialize(QUIVEX_HOME, nullptr);
   Qv_Set_Error_Handler(Qv_Ignore_Err_Handler);
   {
-    const QvIndexedPolygonsData original = make(state.range(0));
+    const Mesh original = make(state.range(0));
     for (auto _ : state) {
       state.PauseTiming();
-      QvIndexedPolygonsData mesh = original;
+      Mesh mesh = original;
       state.ResumeTiming();
       work(mesh);
       benchmark::DoNotOptimize(mesh);
@@ -81,7 +82,7 @@ void subset(benchmark::State &state) {
   });
 }
 void single_index(benchmark::State &state) {
-  run(state, make_sheet, [](auto &mesh) { QV_IndexedPolygons_CombineToSingleIndiceArray(mesh); });
+  run(state, make_sheet, [](auto &mesh) { combine_indices(mesh); });
 }
 void unify(benchmark::State &state) {
   run(state, make_sheet, [](auto &mesh) {
@@ -98,7 +99,8 @@ void deliver(benchmark::State &state) {
   run(state, make_sheet, [](auto &mesh) {
     IndexedPolygons primitive(std::move(mesh));
     const intptr_t user[4] = {};
-    Send_Primitive_PolyData_To_Host(primitive, [](QvSendPolyRecord *) {}, user, true, true);
+    send_polygons_to_host(
+        primitive, g_scene->surfaces.front(), [](QvSendPolyRecord *) {}, user, true, true);
     mesh = std::move(primitive.mesh);
   });
 }
@@ -113,7 +115,7 @@ void write_and_read(benchmark::State &state) {
     BdfReader reader({reinterpret_cast<unsigned char *>(bytes), size}, "memory");
     BdfReader::Header header;
     reader.read_header(header);
-    const auto copy = QV_Read_BDF_IndexedPolygons(reader, "mesh_benchmark");
+    const auto copy = read_mesh(reader, "mesh_benchmark");
     mesh = std::move(static_cast<IndexedPolygons &>(*copy).mesh);
     std::free(bytes);
   });

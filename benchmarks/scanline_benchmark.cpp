@@ -3,6 +3,7 @@
 #include <benchmark/benchmark.h>
 #include <sys/resource.h>
 
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -42,13 +43,69 @@ void define_mesh(const Quads &quads) {
   Qv_Object_End(CMDEND);
 }
 
-void scanline(benchmark::State &state, Quads (*make)()) {
+// --- what the polygons look like -----------------------------------------------------------------
+
+enum class Look { plain, image, marble };
+constexpr float kImageWidth = 4.4f;  ///< of the picture that is thrown on the shape
+
+std::string image_path() {
+  return std::filesystem::temp_directory_path() / "quivex_benchmark.tga";
+}
+
+/// A TARGA picture of coloured waves.
+void write_image() {
+  constexpr int kSize = 512;
+  std::FILE *file = std::fopen(image_path().c_str(), "wb");
+  const unsigned char header[18] = {0, 0, 2, 0, 0,          0, 0,          0,  0,
+                                    0, 0, 0, 0, kSize >> 8, 0, kSize >> 8, 24, 0};
+  std::fwrite(header, 1, sizeof header, file);
+  for (int y = 0; y < kSize; ++y) {
+    for (int x = 0; x < kSize; ++x) {
+      for (const double wave : {x * 0.13, y * 0.07, (x + y) * 0.05}) {
+        std::fputc(static_cast<int>(127 * (1 + std::sin(wave))), file);
+      }
+    }
+  }
+  std::fclose(file);
+}
+
+void give_look(Look look) {
+  if (look == Look::plain) return;
+  if (look == Look::image) {
+    write_image();
+    const QdVector corner = {-kImageWidth / 2, -kImageWidth / 2, 0};
+    const QdVector right = {kImageWidth / 2, corner.y, 0}, up = {corner.x, kImageWidth / 2, 0};
+    Qv_Texture("look", qk_image, qk_textureimage, qk_targa, image_path().c_str(), CMDEND);
+    Qv_TxtrParam(qk_instance, "shown", qk_enabled, qk_on, CMDSEP, qk_origin, &corner, CMDSEP,
+                 qk_upoint, &right, CMDSEP, qk_vpoint, &up, CMDSEP, qk_model, qk_orthographic,
+                 CMDEND);
+  } else {
+    Qv_Texture("look", qk_procedural, qk_name, "marble", CMDEND);
+  }
+  Qv_Surface("shown", qk_texture, "layer", qk_texturelink, "look", CMDEND);
+  Qv_Surfacelink(qk_surface, "shown", qk_instance, "shown", CMDEND);
+}
+
+std::string povray_pigment(Look look) {
+  switch (look) {
+    case Look::image:
+      return "image_map { tga \"" + image_path() + "\" interpolate 2 } translate <-0.5, -0.5, 0> " +
+             "scale " + std::to_string(kImageWidth);
+    case Look::marble:
+      return "marble turbulence 1 octaves 6 color_map { [0 rgb 0] [1 rgb 1] }";
+    default:
+      return "rgb 1";
+  }
+}
+
+void scanline(benchmark::State &state, Quads (*make)(), Look look) {
   Qv_Initialize(QUIVEX_HOME, nullptr);
   Qv_Set_Error_Handler(print_problem);
   define_mesh(make());
   Qv_Add_Instance(qk_instance, "shown", qk_object, "shape", CMDEND);
   Qv_Attach(qk_instance, "shown", qk_instance, "world", CMDEND);
 
+  give_look(look);
   const QdVector from = {0, 0, kEyeDistance}, at = {0, 0, 0};
   const QdFloat distance = kWindowDistance, window[] = {kWindowWidth, kWindowHeight};
   Qv_Camera("default", qk_lookfrom, &from, CMDSEP, qk_lookat, &at, CMDSEP, qk_focallength,
@@ -68,7 +125,7 @@ void scanline(benchmark::State &state, Quads (*make)()) {
 
 // --- POV-Ray -------------------------------------------------------------------------------------
 
-void write_scene(const std::string &name, const Quads &quads) {
+void write_scene(const std::string &name, const Quads &quads, Look look) {
   std::FILE *file = std::fopen(name.c_str(), "w");
   std::fprintf(file,
                "camera { location <0, 0, %g> right x*%g up y*%g direction z*%g }\n"
@@ -86,8 +143,9 @@ void write_scene(const std::string &name, const Quads &quads) {
       std::fputs(" }\n", file);
     }
   }
-  std::fputs("pigment { rgb 1 } finish { ambient 0.3 diffuse 0.4 phong 0.7 phong_size 32 } }\n",
-             file);
+  std::fprintf(file,
+               "pigment { %s } finish { ambient 0.3 diffuse 0.4 phong 0.7 phong_size 32 } }\n",
+               povray_pigment(look).c_str());
   std::fclose(file);
 }
 
@@ -100,13 +158,14 @@ double child_seconds() {
 
 /// The time is what POV-Ray tells of tracing alone; "whole" is its whole run, with reading the
 /// scene.
-void povray(benchmark::State &state, Quads (*make)()) {
+void povray(benchmark::State &state, Quads (*make)(), Look look) {
   if (std::system("command -v povray >/dev/null") != 0) {
     state.SkipWithError("povray is not installed");
     return;
   }
   const std::string scene = std::filesystem::temp_directory_path() / "quivex_benchmark.pov";
-  write_scene(scene, make());
+  if (look == Look::image) write_image();
+  write_scene(scene, make(), look);
   const std::string command = "povray +I" + scene + " -F +W" + std::to_string(kWidth) + " +H" +
                               std::to_string(kHeight) + " -D +WT1 +A 2>&1";
   const double begin = child_seconds();
@@ -127,10 +186,19 @@ void povray(benchmark::State &state, Quads (*make)()) {
   std::filesystem::remove(scene);
 }
 
-BENCHMARK_CAPTURE(scanline, mesh, make_mesh)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(scanline, large, make_large)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(povray, mesh, make_mesh)->Unit(benchmark::kMillisecond)->UseManualTime();
-BENCHMARK_CAPTURE(povray, large, make_large)->Unit(benchmark::kMillisecond)->UseManualTime();
+BENCHMARK_CAPTURE(scanline, mesh, make_mesh, Look::plain)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(scanline, mesh_image, make_mesh, Look::image)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(scanline, mesh_marble, make_mesh, Look::marble)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(scanline, large, make_large, Look::plain)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(scanline, large_image, make_large, Look::image)->Unit(benchmark::kMillisecond);
+
+#define TRACED(name, ...) \
+  BENCHMARK_CAPTURE(povray, name, __VA_ARGS__)->Unit(benchmark::kMillisecond)->UseManualTime()
+TRACED(mesh, make_mesh, Look::plain);
+TRACED(mesh_image, make_mesh, Look::image);
+TRACED(mesh_marble, make_mesh, Look::marble);
+TRACED(large, make_large, Look::plain);
+TRACED(large_image, make_large, Look::image);
 
 }  // namespace
 

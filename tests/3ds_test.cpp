@@ -60,9 +60,9 @@ TEST_F(Export3dsTest, IsReadByAnotherProgram) {
 TEST_F(Export3dsTest, PlacesCamerasAndLights) {
   if (!has_program("3dsdump")) GTEST_SKIP() << "there is no 3dsdump";
   // They are carried by the shelf, ten units to the right.
-  qv::QvInstance *const shelf = qv::find_instance("shelf");
+  qv::Instance *const shelf = qv::find_instance("shelf");
   for (const char *light : {"spot 2", "bulb"}) qv::find_light(light)->attached_instance = shelf;
-  qv::Camera_Type::Settings &camera = qv::find_camera("view 1")->settings;
+  qv::Camera::Settings &camera = qv::find_camera("view 1")->settings;
   camera.attached_instance = shelf;
   camera.window_width = 10 * camera.window_distance;
   qv::find_light("bulb")->settings.enabled = false;
@@ -81,10 +81,10 @@ TEST_F(Export3dsTest, PlacesCamerasAndLights) {
 
 TEST_F(Export3dsTest, TranslatesSurfaces) {
   if (!has_program("3dsdump")) GTEST_SKIP() << "there is no 3dsdump";
-  qv::Surface_Type &metal = *qv::qv_current_scene->surfaces.find("a.b");
+  qv::Surface &metal = *qv::g_scene->surfaces.find("a.b");
   metal.phong_metal = 0.9f;
   metal.face_opacity = 0.25f;
-  qv::Surface_Type &flat = *qv::qv_current_scene->surfaces.find("a_b");
+  qv::Surface &flat = *qv::g_scene->surfaces.find("a_b");
   flat.shading_override = qv::tok::FLAT_SHADING;
   flat.colour = {1, 0.5f, 0.25f, 1};
   flat.diffuse = 1.5f;
@@ -105,30 +105,30 @@ TEST_F(Export3dsTest, TranslatesSurfaces) {
 TEST_F(Export3dsTest, GivesMaterialsAnImageForEachPurpose) {
   using namespace qv;
   if (!has_program("3dsdump")) GTEST_SKIP() << "there is no 3dsdump";
-  QvTextureParams wood("wood"), moss("moss"), rust("rust");
-  for (QvTextureParams *texture : {&wood, &moss, &rust}) {
+  Texture wood("wood"), moss("moss"), rust("rust");
+  for (Texture *texture : {&wood, &moss, &rust}) {
     texture->mapping.image = std::make_shared<TextureImage>();
     texture->mapping.image->file_name = "maps/" + texture->name + ".png";
   }
   moss.mapping.wrap_u = moss.mapping.wrap_v = false;
-  Surface_Type surface("s");
-  const auto add_layer = [&](QvTextureParams &texture) -> QvSurfaceTexture & {
-    QvSurfaceTexture &layer = surface.layers.emplace_back();
+  Surface surface("s");
+  const auto add_layer = [&](Texture &texture) -> TextureLayer & {
+    TextureLayer &layer = surface.layers.emplace_back();
     layer.texture = &texture;
     return layer;
   };
   add_layer(rust).enabled = false;
   add_layer(*find_texture("default"));  // a pattern has no image
-  QvSurfaceTexture &boards = add_layer(wood);
+  TextureLayer &boards = add_layer(wood);
   boards.colour.blend = 0.75f;
   boards.u_scale = 2;
   boards.u_offset = 0.5f;
-  QvSurfaceTexture &shade = add_layer(moss);
+  TextureLayer &shade = add_layer(moss);
   shade.colour.enabled = false;
   shade.diffuse.enabled = shade.bump = true;
   shade.diffuse.multiplier = 0.5f;
   shade.bump_u.multiplier = 0.4f;
-  QvSurfaceTexture &holes = add_layer(rust);
+  TextureLayer &holes = add_layer(rust);
   holes.bump = holes.face_opacity.enabled = true;
   ExportFile file;
   ASSERT_TRUE(file.open(path("m.3ds")));
@@ -165,11 +165,11 @@ TEST_F(Export3dsTest, WritesTheSettingsOfTheScene) {
                            "SOLID_BGND (0x1200) size=42", "USE_SOLID_BGND (0x1201) size=6"}),
       "");
 
-  auto &options = qv::qv_current_scene->opt;
+  auto &options = qv::g_scene->opt;
   options.background.scheme = qv::tok::GRADIENT;
   options.fog.enabled = true;
-  qv::qv_current_scene->active_camera->settings.projection = qv::tok::ORTHOGRAPHIC;
-  qv::QvInstance &frame = *qv::find_instance("frame");
+  qv::g_scene->active_camera->settings.projection = qv::tok::ORTHOGRAPHIC;
+  qv::Instance &frame = *qv::find_instance("frame");
   frame.hidden = true;
   frame.casts_shadows = frame.shadowed = false;
   const std::string text = dump("-s");
@@ -194,7 +194,7 @@ TEST_F(Export3dsTest, SplitsLargeMeshes) {
   }
   add_object("chaff");
   add_primitive<IndexedPolygons>(make_mesh(vertices, polygons));
-  qv_current_scene->object_being_defined = nullptr;
+  g_scene->object_being_defined = nullptr;
   place("chaff", "chaff", "world", {0, 0, 0});
   const std::string text = dump("-s");
   const std::string full = "POINT_ARRAY (0x4110) size=" + std::to_string(12 * 65499 + 8);
@@ -226,15 +226,15 @@ TEST(Names3ds, AreShortAndUnique) {
 
 TEST_F(LibraryTest, SmoothingGroupsFollowNormals) {
   using Masks = std::vector<uint32_t>;
-  const auto masks_of = [](qv::QvIndexedPolygonsData mesh, std::vector<int32_t> normals) {
+  const auto masks_of = [](qv::Mesh mesh, std::vector<int32_t> normals) {
     mesh[qv::kNormals].data.assign(std::ranges::max(normals), {0, 0, 1});
     mesh[qv::kNormals].indices.assign(normals.begin(), normals.end());
     const auto masks = qv::smoothing_groups(mesh);
     return Masks(masks->begin(), masks->end());
   };
 
-  qv::QvIndexedPolygonsData cube = make_cube();
-  qv::QV_ConvertQuad2TriIndices(cube);
+  qv::Mesh cube = make_cube();
+  qv::triangulate_convex(cube);
   cube.sizes.assign(12, 3);
   std::vector<int32_t> flat, smooth(36);
   for (int corner = 0; corner < 36; ++corner) flat.push_back(corner / 6 + 1);
@@ -244,26 +244,26 @@ TEST_F(LibraryTest, SmoothingGroupsFollowNormals) {
 
   // Two smooth strips that meet far from where the search for the first begins, with a triangle of
   // its own behind them.
-  const qv::QvIndexedPolygonsData strips = make_mesh({{0, 0, 0},
-                                                      {0, 1, 0},
-                                                      {1, 0, 0},
-                                                      {1, 1, 0},
-                                                      {2, 0, 0},
-                                                      {2, 1, 0},
-                                                      {3, 0, 0},
-                                                      {3, 1, 0},
-                                                      {4, 0, 0},
-                                                      {4, 1, 0},
-                                                      {5, 0, 0}},
-                                                     {{1, 3, 2},
-                                                      {2, 3, 4},
-                                                      {3, 5, 4},
-                                                      {4, 5, 6},
-                                                      {5, 7, 6},
-                                                      {6, 7, 8},
-                                                      {7, 9, 8},
-                                                      {8, 9, 10},
-                                                      {9, 11, 10}});
+  const qv::Mesh strips = make_mesh({{0, 0, 0},
+                                     {0, 1, 0},
+                                     {1, 0, 0},
+                                     {1, 1, 0},
+                                     {2, 0, 0},
+                                     {2, 1, 0},
+                                     {3, 0, 0},
+                                     {3, 1, 0},
+                                     {4, 0, 0},
+                                     {4, 1, 0},
+                                     {5, 0, 0}},
+                                    {{1, 3, 2},
+                                     {2, 3, 4},
+                                     {3, 5, 4},
+                                     {4, 5, 6},
+                                     {5, 7, 6},
+                                     {6, 7, 8},
+                                     {7, 9, 8},
+                                     {8, 9, 10},
+                                     {9, 11, 10}});
   EXPECT_EQ(masks_of(strips, {1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1,
                               1, 1, 1, 1, 2, 2, 2, 2, 2, 2, 3, 3, 3}),
             (Masks{1, 1, 1, 1, 1, 1, 2, 2, 0}));

@@ -21,7 +21,7 @@ struct Thing {
 };
 
 void set_thing(Thing *thing, ...) {
-  QV_ARGS(args, "set_thing()", thing);
+  COMMAND_ARGS(args, "set_thing()", thing);
   while (QdToken keyword = args.next_group()) {
     switch (keyword_of(keyword)) {
       case kw_radius:
@@ -193,16 +193,16 @@ TEST_F(ArgsTest, Transformations) {
   const Slot slots[] = {"yaxis", &angle, &a, &b, &angle, &b, &a};
   Args args("Test()", slots);
   Transformation t;
-  ASSERT_TRUE(args.QV_Parse_Transformations(qk_rotate, t));
+  ASSERT_TRUE(args.parse_transformations(qk_rotate, t));
   EXPECT_EQ(t.kind, tok::ROTATE);
   EXPECT_EQ(t.axis, tok::Y_AXIS);
   EXPECT_EQ(t.angle, 30);
-  ASSERT_TRUE(args.QV_Parse_Transformations(qk_shear, t));
+  ASSERT_TRUE(args.parse_transformations(qk_shear, t));
   EXPECT_EQ(t.first.z, 3);
   EXPECT_EQ(t.second.z, 6);
-  ASSERT_TRUE(args.QV_Parse_Transformations(qk_scale, t));
+  ASSERT_TRUE(args.parse_transformations(qk_scale, t));
   EXPECT_EQ(t.third.x, 4);
-  EXPECT_FALSE(args.QV_Parse_Transformations(qk_zbuffer, t));
+  EXPECT_FALSE(args.parse_transformations(qk_zbuffer, t));
   EXPECT_EQ(t.kind, tok::SCALE);
   EXPECT_EQ(reports(), "ERR_BAD_TOKEN");
 }

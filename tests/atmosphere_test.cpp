@@ -15,7 +15,7 @@ class AtmosphereTest : public LibraryTest {
     return answer;
   }
 
-  const SceneOptions &opt = qv_current_scene->opt;
+  const SceneOptions &opt = g_scene->opt;
 };
 
 const QdFloat kZero = 0, kHalf = 0.5f, kTwo = 2, kFour = 4, kHundred = 100;

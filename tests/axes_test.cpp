@@ -8,7 +8,7 @@ using namespace qv;
 using AxesTest = LibraryTest;
 
 TEST_F(AxesTest, ComputedFromTheBoundingBox) {
-  QvObject &object = *create_null_object("o");
+  Object &object = *create_null_object("o");
   compute_object_axes(object, false);
   EXPECT_FALSE(object.axes.axes_valid);
 
@@ -38,7 +38,7 @@ TEST_F(AxesTest, ComputedFromThePrimitivesOfAnObjectWithoutABox) {
   Qv_Object_Define("ball", CMDEND);
   Qv_Primitive(qk_sphere, CMDEND);
   Qv_Object_End(CMDEND);
-  const QvObject &ball = *find_object("ball");
+  const Object &ball = *find_object("ball");
   ASSERT_FALSE(ball.bounding_box);
   EXPECT_TRUE(ball.axes.axes_valid && ball.axes.origin_valid);
   EXPECT_FLOAT_EQ(ball.axes.scale, 0.8f);

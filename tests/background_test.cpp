@@ -24,7 +24,7 @@ class BackgroundTest : public LibraryTest {
   }
   static int users() { return lookup_surface("marble")->users; }
 
-  const SceneOptions::Background &background = qv_current_scene->opt.background;
+  const SceneOptions::Background &background = g_scene->opt.background;
 };
 
 const QdFloat kFour = 4, kHalf = 0.5f;
@@ -93,7 +93,7 @@ TEST_F(BackgroundTest, HoldsWhatItsSchemeShows) {
   Qv_Background(qk_colorscheme, qk_color, qk_rgb, &kPink, CMDEND);
   EXPECT_EQ(scheme(), "color");
   EXPECT_EQ(background.colour.g, 0.5f);
-  EXPECT_EQ(qv_current_scene->colour_maps.size(), 0u);
+  EXPECT_EQ(g_scene->colour_maps.size(), 0u);
   EXPECT_EQ(reports(), "");
 }
 

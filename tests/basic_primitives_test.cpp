@@ -24,12 +24,12 @@ class BasicPrimitives : public LibraryTest {
   BasicPrimitives() { object_ = add_object("shapes"); }
 
   template <class T>
-  QvPrimitiveEntry &last(T &&define) {
+  Primitive &last(T &&define) {
     define();
     return *object_->primitives.back();
   }
 
-  QvObject *object_;
+  Object *object_;
 };
 
 void add_sphere(float radius, float angle, bool closed) {
@@ -116,8 +116,8 @@ TEST_F(BasicPrimitives, SolidsAreClosedAndHaveTheirVolume) {
     check_directions(polygons);
 
     // Nothing reaches out of the stored box.
-    const QvBoundingBox &box = *object_->primitives.back()->bounding_box;
-    QvBoundingBox grown = box;
+    const BoundingBox &box = *object_->primitives.back()->bounding_box;
+    BoundingBox grown = box;
     for (const CapturedPolygon &polygon : polygons) {
       for (const QvPoint &p : polygon.vertices) grown.include(xyz(p));
     }
@@ -158,7 +158,7 @@ TEST_F(BasicPrimitives, FlatShapesFaceAlongTheirAxis) {
 }
 
 TEST_F(BasicPrimitives, SubdivisionsAndFaceMasksChooseThePolygons) {
-  const auto count = [&](std::unique_ptr<QvPrimitiveEntry> primitive) {
+  const auto count = [&](std::unique_ptr<Primitive> primitive) {
     return capture(*primitive).size();
   };
   const auto sphere = [](float angle, bool closed) {
@@ -175,7 +175,7 @@ TEST_F(BasicPrimitives, SubdivisionsAndFaceMasksChooseThePolygons) {
   EXPECT_EQ(count(std::make_unique<Box>(tok::BOX, BoxShape{.faces = 0})), 6u);
   EXPECT_EQ(count(std::make_unique<Box>(tok::PRISM, BoxShape{.faces = 0x10})), 0u);
 
-  qv_current_scene->opt.subdivisions.cylinder = 2;
+  g_scene->opt.subdivisions.cylinder = 2;
   auto cylinder = std::make_unique<Cone>(tok::CYLINDER);
   cylinder->apex = {0, 1, 0};
   cylinder->capped = true;
@@ -183,12 +183,12 @@ TEST_F(BasicPrimitives, SubdivisionsAndFaceMasksChooseThePolygons) {
 }
 
 TEST_F(BasicPrimitives, CellsSplitIntoTrianglesOnRequest) {
-  struct Patch : QvPrimitiveEntry {
-    Patch() : QvPrimitiveEntry(tok::PATCH) {}
-    void render() override {
+  struct Patch : Primitive {
+    Patch() : Primitive(tok::PATCH) {}
+    void render(PolygonSink &sink) override {
       GridSample q[4];
       for (int i = 0; i < 4; ++i) q[i].position.x = static_cast<float>(i);
-      emit_cell(q[0], q[1], q[2], q[3], true);
+      emit_cell(sink, q[0], q[1], q[2], q[3], true);
     }
   } patch;
   const Polygons polygons = capture(patch);
@@ -326,7 +326,7 @@ TEST_F(BasicPrimitives, ListingsShowTheSettings) {
        "\t\t\tVertex (1 0 0 1).\n\t\t\tVertex (1 1 0 1).\n"},
   };
   for (const auto &c : cases) {
-    const QvPrimitiveEntry &primitive = last(c.define);
+    const Primitive &primitive = last(c.define);
     testing::internal::CaptureStdout();
     primitive.list();
     EXPECT_EQ(testing::internal::GetCapturedStdout(), c.text);

@@ -43,29 +43,29 @@ class BdfFile : public LibraryTest {
     return status;
   }
 
-  static bool has_object(const char *name) { return qv_current_scene->objects.find(name); }
-  static QvInstance *instance(const char *name) { return qv_current_scene->instances.find(name); }
+  static bool has_object(const char *name) { return g_scene->objects.find(name); }
+  static Instance *instance(const char *name) { return g_scene->instances.find(name); }
 };
 
 TEST_F(BdfFile, ReadingAndWritingAgainGivesTheSameBytes) {
   build_scene();
   const auto first = write(kOwnBlocks);
-  Allocate_New_Scene();
+  add_scene();
   add_named_entities();
   EXPECT_EQ(read(), 0);
   EXPECT_EQ(difference(write(kOwnBlocks), first), -1);
   EXPECT_EQ(reports(), "");
 
   EXPECT_EQ(instance("low")->parent, instance("room"));
-  EXPECT_EQ(instance("crate1")->parent, qv_current_scene->objects.find("shelf"));
-  EXPECT_EQ(qv_current_scene->opt.mist.inverse_thickness, 1);
+  EXPECT_EQ(instance("crate1")->parent, g_scene->objects.find("shelf"));
+  EXPECT_EQ(g_scene->opt.mist.inverse_thickness, 1);
   EXPECT_EQ(instance("crate2")->master->primitives[2]->matrix->m[3][1], 5);
 }
 
 TEST_F(BdfFile, AWholeSceneStaysTheSame) {
   build_scene();
   const auto first = write(kBdfAll);
-  Allocate_New_Scene();
+  add_scene();
   EXPECT_EQ(read(), 0);
   EXPECT_EQ(difference(write(kBdfAll), first), -1);
   EXPECT_EQ(reports(), "");
@@ -80,7 +80,7 @@ TEST_F(BdfFile, AnIndependentReaderAgrees) {
   const std::string command = "python3 " + script.string() + " ";
   ASSERT_EQ(std::system((command + path("scene.bdf") + " " + path("swapped.bdf")).c_str()), 0);
 
-  Allocate_New_Scene();
+  add_scene();
   add_named_entities();
   QdInt status = -1;
   Qv_BDF_Read(path("swapped.bdf").c_str(), &status, CMDEND);
@@ -99,12 +99,12 @@ TEST_F(BdfFile, NamesThatAreTakenGetNumbers) {
   ASSERT_EQ(read(), 0);
   EXPECT_EQ(reports(), "");
   for (const std::string number : {"#2", "#3"}) {
-    const QvInstance *crate = instance(("crate1" + number).c_str());
+    const Instance *crate = instance(("crate1" + number).c_str());
     ASSERT_TRUE(crate);
     EXPECT_EQ(crate->master->name, "crate" + number);
     EXPECT_EQ(crate->parent->name, "shelf" + number);
-    const QvInstance *room = instance(("room" + number).c_str());
-    EXPECT_EQ(room->parent, qv_current_scene->world);
+    const Instance *room = instance(("room" + number).c_str());
+    EXPECT_EQ(room->parent, g_scene->world);
     EXPECT_EQ(room->auto_cube_map.disabled_instances[0]->name, "low" + number);
   }
 }
@@ -114,12 +114,12 @@ TEST_F(BdfFile, NumbersReplaceOlderNumbers) {
     const char *name, *unique;
   } cases[] = {{"a", "a#2"}, {"a", "a#4"}, {"a#3", "a#2"}, {"b#", "b#2"}, {"x#y", "x#y#2"}};
   for (const auto &c : cases) {
-    EXPECT_EQ(QV_BDF_MakeNameUnique(tok::OBJECT, c.name), c.unique);
+    EXPECT_EQ(make_name_unique(tok::OBJECT, c.name), c.unique);
   }
-  EXPECT_EQ(QV_BDF_TranslateName(tok::OBJECT, "a"), "a#2");
-  EXPECT_EQ(QV_BDF_TranslateName(tok::INSTANCE, "a"), "a");
-  EXPECT_EQ(QV_BDF_UntranslateName(tok::OBJECT, "a#4"), "a");
-  QV_BDF_Free_Translations();
+  EXPECT_EQ(translate_name(tok::OBJECT, "a"), "a#2");
+  EXPECT_EQ(translate_name(tok::INSTANCE, "a"), "a");
+  EXPECT_EQ(untranslate_name(tok::OBJECT, "a#4"), "a");
+  forget_translations();
 }
 
 TEST_F(BdfFile, SelectsKindsAndNames) {
@@ -127,15 +127,15 @@ TEST_F(BdfFile, SelectsKindsAndNames) {
   EXPECT_EQ(write(0x020).size(), 178u);  // no kind has this bit: header and end
 
   write(kBdfObjects, "sh*");
-  Allocate_New_Scene();
+  add_scene();
   EXPECT_EQ(read(), 0);
   EXPECT_TRUE(has_object("shelf"));
   EXPECT_FALSE(has_object("crate"));
 
   write(1);
-  Allocate_New_Scene();
+  add_scene();
   EXPECT_EQ(read(kBdfOptions), 0);
-  EXPECT_TRUE(qv_current_scene->objects.empty());
+  EXPECT_TRUE(g_scene->objects.empty());
   EXPECT_EQ(reports(), "");
 
   write(kBdfObjects, "none");
@@ -178,7 +178,7 @@ TEST_F(BdfFile, AFullDiskIsAFailure) {
 }
 
 TEST_F(BdfFile, OptionCodes) {
-  SceneOptions &o = qv_current_scene->opt;
+  SceneOptions &o = g_scene->opt;
   const struct {
     uint16_t opcode;
     int16_t value;
@@ -220,12 +220,12 @@ TEST_F(BdfFile, KeepsWhatTheOptionCommandAccepts) {
   const QdFloat two = 2;
   Qv_Option(qk_shadowmap, qk_shadowmapsize, &one, qk_attenuation, &two, CMDEND);
   // What it refuses, as a file may hold it.
-  qv_current_scene->opt.normal_scale = 0;
-  qv_current_scene->opt.autoreflectmap_render_count = 0;
+  g_scene->opt.normal_scale = 0;
+  g_scene->opt.autoreflectmap_render_count = 0;
   write(kBdfOptions);
-  Allocate_New_Scene();
+  add_scene();
   EXPECT_EQ(read(), 0);
-  const SceneOptions &o = qv_current_scene->opt;
+  const SceneOptions &o = g_scene->opt;
   EXPECT_EQ(o.shadowmap.resolution, 1);
   EXPECT_EQ(o.shadowmap.ambient_attenuation, 2);
   EXPECT_EQ(o.normal_scale, 1);
@@ -236,12 +236,12 @@ TEST_F(BdfFile, KeepsWhatTheOptionCommandAccepts) {
 TEST_F(BdfFile, DamagedFilesLeaveTheSceneAlone) {
   build_scene();
   const auto bytes = write(kOwnBlocks);
-  Allocate_New_Scene();
+  add_scene();
   add_named_entities();
   ASSERT_EQ(read(), 0);
   const auto before = write(kOwnBlocks);
-  const auto &objects = qv_current_scene->objects;
-  const auto &instances = qv_current_scene->instances;
+  const auto &objects = g_scene->objects;
+  const auto &instances = g_scene->instances;
   const size_t object_count = objects.size(), instance_count = instances.size();
 
   // Cut in the first object, and in the block of "world".
@@ -251,13 +251,13 @@ TEST_F(BdfFile, DamagedFilesLeaveTheSceneAlone) {
   for (const size_t cut : cuts) {
     EXPECT_FALSE(read_scene({bytes.data(), cut}, "cut", 1, {}));
     EXPECT_EQ(reports(), "ERR_BDF_PREEOF ERR_BDF_READ");
-    EXPECT_FALSE(qv_current_scene->defining_object);
+    EXPECT_FALSE(g_scene->defining_object);
     if (cut == cuts[0]) {
       EXPECT_EQ(objects.size(), object_count);
     }
     EXPECT_EQ(instances.size(), instance_count);
   }
-  while (objects.size() > object_count) delete_object(qv_current_scene->objects.back());
+  while (objects.size() > object_count) delete_object(g_scene->objects.back());
   EXPECT_EQ(difference(write(kOwnBlocks), before), -1);
 }
 
@@ -290,7 +290,7 @@ TEST_F(BdfFile, MutatedFilesNeverCrash) {
     }
     if (round % 20 == 0) Qv_Flush(qk_structures, CMDEND);
     ASSERT_NO_THROW(read_scene(mutated, "mutated", 1, {})) << round;
-    ASSERT_FALSE(qv_current_scene->defining_object) << round;
+    ASSERT_FALSE(g_scene->defining_object) << round;
     take_reports();
   }
 }

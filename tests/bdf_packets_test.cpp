@@ -256,7 +256,7 @@ TEST_F(BdfPackets, SkippingNeedsNoStack) {
 }
 
 TEST_F(BdfPackets, DevelopersCanDumpThem) {
-  qv_current_scene->opt.debug_selector = -777;
+  g_scene->opt.debug_selector = -777;
   testing::internal::CaptureStdout();
   read([](BdfWriter &file) { file.string(5, "hi"); },
        [](BdfReader &file, uint16_t) { return !file.read_string().empty(); });

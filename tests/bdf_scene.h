@@ -13,7 +13,7 @@
 
 // What those blocks name and other blocks keep.
 inline void add_surfaces() {
-  for (const char *name : {"paint", "wood"}) qv::qv_current_scene->surfaces.add(name);
+  for (const char *name : {"paint", "wood"}) qv::g_scene->surfaces.add(name);
 }
 inline void add_lights() {
   for (const char *name : {"key", "fill"}) Qv_Light(name, CMDEND);
@@ -24,18 +24,18 @@ inline void add_named_entities() {
 }
 
 inline void end_object() {
-  qv::compute_object_axes(*qv::qv_current_scene->object_being_defined, false);
-  qv::qv_current_scene->object_being_defined = nullptr;
+  qv::compute_object_axes(*qv::g_scene->object_being_defined, false);
+  qv::g_scene->object_being_defined = nullptr;
 }
 
 inline void build_objects() {
   using namespace qv;
-  QvScene &scene = *qv_current_scene;
-  Surface_Type *paint = scene.surfaces.find("paint"), *wood = scene.surfaces.find("wood");
+  Scene &scene = *g_scene;
+  Surface *paint = scene.surfaces.find("paint"), *wood = scene.surfaces.find("wood");
 
-  QvObject &crate = *add_object("crate");
+  Object &crate = *add_object("crate");
   crate.surface = paint;
-  crate.projection = std::make_unique<QvTxtrProjection>();
+  crate.projection = std::make_unique<TextureProjection>();
   crate.projection->model = tok::BOX;
   crate.projection->coord_system = tok::WORLD;
   crate.projection->u_length = 3;
@@ -62,13 +62,13 @@ inline void build_objects() {
 
 inline void build_instances() {
   using namespace qv;
-  QvScene &scene = *qv_current_scene;
+  Scene &scene = *g_scene;
   scene.world->matrix.m[3][0] = 7;
   scene.world->surface = scene.surfaces.find("paint");
 
   // "low" comes before its parent in the file.
   for (const char *name : {"low", "crate1", "crate2"}) add_instance("crate", name);
-  QvInstance &room = *create_null_instance("room");
+  Instance &room = *create_null_instance("room");
   add_instance("shelf", "shelf1");
   add_instance("shelf", "shelf2");
   attach_child(tok::INSTANCE, "world", "room");
@@ -97,8 +97,8 @@ inline void build_instances() {
 
 inline void set_options() {
   using namespace qv;
-  SceneOptions &o = qv_current_scene->opt;
-  qv_current_scene->quiet = true;
+  SceneOptions &o = g_scene->opt;
+  g_scene->quiet = true;
   o.render_level = tok::ZBUFFER;
   o.shading = tok::GOURAUD_SHADING;
   o.culling = tok::BACK;

@@ -103,10 +103,10 @@ TEST_F(BmpTest, ReadsFilesOfOtherPrograms) {
 TEST_F(BmpTest, AbortedRenderLeavesTheHeader) {
   const Picture picture = make_picture(5, 3);
   ASSERT_TRUE(open(5, 3));
-  qv::DrawScanLine(2, 2, picture.pixels.data());
-  qv::qv_render_state.abort_request = 1;
+  put_out(2, picture.pixels.data());
+  qv::g_render_state.abort_request = 1;
   qv::close_output_device();
-  qv::qv_render_state.abort_request = 0;
+  qv::g_render_state.abort_request = 0;
   EXPECT_EQ(read_file(file()).size(), 58u);
   EXPECT_EQ(reports(), "");
 }

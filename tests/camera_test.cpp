@@ -16,7 +16,7 @@
 namespace qv {
 namespace {
 
-using Settings = Camera_Type::Settings;
+using Settings = Camera::Settings;
 
 class CameraTest : public LibraryTest {
  protected:
@@ -113,12 +113,12 @@ TEST_F(CameraTest, AnswersWhatWasSet) {
   const char *active = nullptr;
   Qv_Inquire_Active_Camera(&active);
   EXPECT_STREQ(active, "c");
-  EXPECT_EQ(qv_render_state.x_resolution, 320);
+  EXPECT_EQ(g_render_state.x_resolution, 320);
 }
 
 TEST_F(CameraTest, ANewCameraHasDefaultsAndIsNotActive) {
   Qv_Camera("c", CMDEND);
-  EXPECT_EQ(qv_current_scene->active_camera, find_camera("default"));
+  EXPECT_EQ(g_scene->active_camera, find_camera("default"));
   QdFloat offset[] = {9, 9};
   Qv_Inquire_Camera("c", qk_subpixeloffset, offset, CMDEND);
   EXPECT_EQ(offset[0], 0);
@@ -187,7 +187,7 @@ TEST_F(CameraTest, RefusedValues) {
   // A command that ends early makes no camera.
   Qv_Camera("new", qk_twist, CMDEND);
   EXPECT_EQ(reports(), "ERR_BAD_PARAMS_FLOATPTR");
-  EXPECT_FALSE(qv_current_scene->cameras.find("new"));
+  EXPECT_FALSE(g_scene->cameras.find("new"));
 }
 
 TEST_F(CameraTest, ABadEyeFallsBack) {
@@ -217,18 +217,18 @@ TEST_F(CameraTest, CopiesAndDeletes) {
   copy_camera("none", "copy");
   EXPECT_EQ(reports(), "ERR_COPY_CAMERA ERR_FIND_CAMERA");
 
-  QvLight &light = qv_current_scene->lights.add("sun");
+  Light &light = g_scene->lights.add("sun");
   light.shadow_maps.emplace_back().camera = find_camera("copy");
   settings("copy").resolution_override_x = settings("copy").resolution_override_y = 99;
   Qv_Camera("copy", qk_active, CMDEND);
-  EXPECT_EQ(qv_render_state.x_resolution, 99);
+  EXPECT_EQ(g_render_state.x_resolution, 99);
   do_remove(tok::CAMERA, "copy");
-  EXPECT_NE(qv_render_state.x_resolution, 99);
-  EXPECT_EQ(qv_current_scene->active_camera, find_camera("default"));
+  EXPECT_NE(g_render_state.x_resolution, 99);
+  EXPECT_EQ(g_scene->active_camera, find_camera("default"));
   EXPECT_EQ(light.shadow_maps.front().camera, nullptr);
   delete_camera("default");
   EXPECT_EQ(reports(), "ERR_RM_DEF_CAMERA");
-  EXPECT_EQ(qv_current_scene->cameras.size(), 1u);
+  EXPECT_EQ(g_scene->cameras.size(), 1u);
 }
 
 TEST_F(CameraTest, FitsTheWindowToTheImage) {
@@ -280,7 +280,7 @@ TEST_F(CameraTest, JitterAndViewportValues) {
   Settings camera;
   change_drt_values(camera, std::vector{1.0f, 2.0f, 1.5f, -0.5f, -1.0f, 4.0f, 7.0f});
   EXPECT_EQ(reports(), "ERR_EXTRA_DRTPARAMS");
-  const QvDrtParams &drt = *camera.drt;
+  const CameraJitter &drt = *camera.drt;
   EXPECT_EQ(drt.subpixel_y, 2);
   EXPECT_EQ(drt.lens_x, 0);
   EXPECT_EQ(drt.lens_y, -0.5f);
@@ -316,18 +316,18 @@ TEST_F(CameraTest, ReadingAndWritingAgainGivesTheSameBytes) {
   settings("not saved").bdf_save = false;
   const auto first = write();
 
-  Allocate_New_Scene();
+  add_scene();
   for (const char *name : {"cart", "pool"}) create_null_instance(name);
   create_null_object("floor");
   EXPECT_EQ(read(), 0);
   EXPECT_EQ(reports(), "");
-  EXPECT_EQ(qv_current_scene->cameras.size(), 3u);
+  EXPECT_EQ(g_scene->cameras.size(), 3u);
   EXPECT_EQ(write(), first);
 
   // Names that are taken get a number, "default" is replaced.
   EXPECT_EQ(read(), 0);
-  EXPECT_EQ(qv_current_scene->cameras.size(), 5u);
-  EXPECT_EQ(qv_current_scene->active_camera->name, "c#2");
+  EXPECT_EQ(g_scene->cameras.size(), 5u);
+  EXPECT_EQ(g_scene->active_camera->name, "c#2");
   EXPECT_EQ(settings("c#2").attached_instance, find_instance("cart"));
   EXPECT_EQ(reports(), "");
 }
@@ -362,7 +362,7 @@ TEST_F(CameraTest, UnsoundFileValuesGiveWay) {
 
   EXPECT_TRUE(read_block([](BdfWriter &file) { file.floats(2110, 5); }));
   EXPECT_EQ(reports(), "ERR_BDF_VALUE");
-  EXPECT_EQ(qv_current_scene->cameras.size(), 2u);
+  EXPECT_EQ(g_scene->cameras.size(), 2u);
 }
 
 TEST_F(CameraTest, OldFilesHaveNoWindowOffset) {

@@ -23,8 +23,8 @@ class CaptureTest : public LibraryTest {
  protected:
   CaptureTest() { object_ = add_object("shapes"); }
 
-  QvIndexedPolygonsData capture_all(QvPrimitiveEntry &primitive, CaptureOptions options = {},
-                                    const QdMatrix &to_world = kIdentity) {
+  Mesh capture_all(Primitive &primitive, CaptureOptions options = {},
+                   const QdMatrix &to_world = kIdentity) {
     PolygonCapture capture(std::move(options), errors_);
     capture.add(primitive, to_world);
     return capture.capture_build_indexed_polygons().value();
@@ -38,7 +38,7 @@ class CaptureTest : public LibraryTest {
     }
   }
 
-  QvObject *object_;
+  Object *object_;
   int errors_ = 0;
 };
 
@@ -47,15 +47,15 @@ constexpr std::initializer_list<QdVector> kPentagon = {
 constexpr std::initializer_list<QdVector> kArrow = {{0, 0, 0}, {4, 4, 0}, {0, 2, 0}, {-4, 4, 0}};
 
 /// Sends contours as one polygon with holes.
-struct Holed : QvPrimitiveEntry {
+struct Holed : Primitive {
   explicit Holed(std::vector<std::vector<QdVector>> contours)
-      : QvPrimitiveEntry(tok::POLYGON), contours(std::move(contours)) {}
+      : Primitive(tok::POLYGON), contours(std::move(contours)) {}
 
-  void render() override {
+  void render(PolygonSink &sink) override {
     for (size_t i = 0; i < contours.size(); ++i) {
       const int size = static_cast<int>(contours[i].size());
-      PipeArrays &arrays = pipe_reserve(size);
-      QvPipePoly poly = init_pipe_poly(size);
+      PolygonArrays &arrays = sink.reserve(size);
+      QvPipePoly poly = sink.new_polygon(size);
       for (int k = 0; k < size; ++k) {
         const QdVector &p = contours[i][k];
         arrays.vertices[k] = vector_to_point(p);
@@ -66,7 +66,7 @@ struct Holed : QvPrimitiveEntry {
       poly.has_uv = 1;
       poly.is_hole = i > 0;
       poly.hole_vertex_count = static_cast<QdInt>(contours.size() - i - 1);
-      render_polygon(poly);
+      sink.send(poly);
     }
   }
 
@@ -112,7 +112,7 @@ TEST_F(CaptureTest, ConvertedPrimitivesKeepTheirShape) {
   EXPECT_TRUE(object_->primitives[0]->matrix);
   for (size_t i = 0; i < count; ++i) {
     SCOPED_TRACE(i);
-    QvPrimitiveEntry &primitive = *object_->primitives[i];
+    Primitive &primitive = *object_->primitives[i];
     if (primitive.kind == tok::SURFACE) continue;
     ASSERT_EQ(primitive.kind, tok::INDEXEDPOLYGONS);
     auto &mesh = static_cast<IndexedPolygons &>(primitive).mesh;
@@ -224,7 +224,7 @@ TEST_F(CaptureTest, MissingValuesAndSingleIndices) {
     capture.add(full);
     return capture.capture_build_indexed_polygons().value();
   };
-  QvIndexedPolygonsData mesh = both({});
+  Mesh mesh = both({});
   EXPECT_EQ(lists(mesh, kNormals)[0], (std::vector<int32_t>(4, kNoValue)));
   mesh = both({.keep_missing = false});
   EXPECT_EQ(mesh[kNormals].at(lists(mesh, kNormals)[0][0]).z, 1);
@@ -241,12 +241,12 @@ TEST_F(CaptureTest, WorldSpaceKeepsDirectionsTrue) {
   slope.add_normal({-1, 1, 0});
   slope.add_tangents({1, 1, 0}, {0, 0, 1});
   for (const QdVector &p : {QdVector{0, 0, 0}, {0, 0, 1}, {1, 1, 0}}) slope.add_vertex(p);
-  const QvIndexedPolygonsData streamed = capture_all(slope, {.to_world = true}, stretch);
+  const Mesh streamed = capture_all(slope, {.to_world = true}, stretch);
 
   IndexedPolygons whole(capture_all(slope));
   PolygonCapture direct({.to_world = true}, errors_);
-  ASSERT_TRUE(direct.CheckIPforPossibleDirectExport(whole, stretch));
-  for (const QvIndexedPolygonsData &mesh : {streamed, *direct.capture_build_indexed_polygons()}) {
+  ASSERT_TRUE(direct.take_over(whole, stretch));
+  for (const Mesh &mesh : {streamed, *direct.capture_build_indexed_polygons()}) {
     EXPECT_EQ(mesh[kVertices].data[0].y, 6);
     const QdVector &normal = mesh[kNormals].data[0], &tangent = mesh[kUTangents].data[0];
     const QdVector edge = mesh[kVertices].data[2] - mesh[kVertices].data[0];
@@ -256,13 +256,13 @@ TEST_F(CaptureTest, WorldSpaceKeepsDirectionsTrue) {
 }
 
 TEST_F(CaptureTest, MeshesAreTakenOverWhenTheirPolygonsMayStay) {
-  Surface_Type &current = *lookup_surface("default");
+  Surface &current = *lookup_surface("default");
   IndexedPolygons cube(make_cube());
   const auto polygons_of = [&](IndexedPolygons &source, CaptureOptions options,
                                bool keep_holes = false) {
-    setup_surface_for_render(current);
     PolygonCapture capture(options, errors_);
-    if (!capture.CheckIPforPossibleDirectExport(source, kIdentity, keep_holes)) return -1;
+    capture.set_surface(current);
+    if (!capture.take_over(source, kIdentity, keep_holes)) return -1;
     const auto mesh = capture.capture_build_indexed_polygons();
     EXPECT_TRUE(is_sound(*mesh));
     EXPECT_EQ(mesh->surfaces[0], &current);
@@ -282,7 +282,6 @@ TEST_F(CaptureTest, MeshesAreTakenOverWhenTheirPolygonsMayStay) {
   IndexedPolygons holed(make_mesh(points, {{1, 2, 3, 4, kHoleMarker, 5, 6, 7, 8}}));
   EXPECT_EQ(polygons_of(holed, {}), -1);
   EXPECT_EQ(polygons_of(holed, {}, true), 1);
-  restore_current_surface(nullptr);
 }
 
 TEST_F(CaptureTest, ProjectionsGiveTextureCoordinates) {
@@ -293,10 +292,10 @@ TEST_F(CaptureTest, ProjectionsGiveTextureCoordinates) {
     poly.has_uv = 1;
   }};
   IndexedPolygons cube(make_cube());
-  const QvIndexedPolygonsData streamed = capture_all(cube, options);
+  const Mesh streamed = capture_all(cube, options);
   PolygonCapture direct(options, errors_);
-  ASSERT_TRUE(direct.CheckIPforPossibleDirectExport(cube));
-  for (const QvIndexedPolygonsData &mesh : {streamed, *direct.capture_build_indexed_polygons()}) {
+  ASSERT_TRUE(direct.take_over(cube));
+  for (const Mesh &mesh : {streamed, *direct.capture_build_indexed_polygons()}) {
     const auto vertices = lists(mesh, kVertices), textures = lists(mesh, kTextures);
     for (size_t p = 0; p < 6; ++p) {
       for (size_t k = 0; k < 4; ++k) {

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <random>
 
-#include "render/view.h"
 #include "support.h"
 
 namespace qv {
@@ -12,7 +11,9 @@ namespace {
 /// The window is 10 x 10 at a distance of 10.
 class ClipTest : public LibraryTest {
  protected:
-  ClipTest() { SetUpClipping(true, 10, 10, 10, 0.1f, 1000); }
+  ViewVolume volume;
+
+  ClipTest() { volume.set_window(true, 10, 10, 10, 0.1f, 1000); }
 
   static QvPipePoly polygon(std::vector<QvPoint> &points) {
     QvPipePoly poly = {};
@@ -22,12 +23,12 @@ class ClipTest : public LibraryTest {
     return poly;
   }
   /// The number of vertices that are left.
-  static int clip(QvPipePoly &poly) {
+  int clip(QvPipePoly &poly) {
     const CrossedPlanes crossed =
-        crossed_planes({poly.vertices, static_cast<size_t>(poly.num_vertices)});
-    return !crossed.outside && ClipPolygon(poly, crossed.planes) ? poly.num_vertices : 0;
+        volume.crossed_planes({poly.vertices, static_cast<size_t>(poly.num_vertices)});
+    return !crossed.outside && volume.clip(poly, crossed.planes) ? poly.num_vertices : 0;
   }
-  static bool sees(const QvPoint &point) { return !crossed_planes({&point, 1}).outside; }
+  bool sees(const QvPoint &point) const { return !volume.crossed_planes({&point, 1}).outside; }
 };
 
 struct Point2 {
@@ -73,7 +74,7 @@ TEST_F(ClipTest, LeavesWhatAnyOutlineHasInsideTheWindow) {
   std::mt19937 random(7);
   std::uniform_real_distribution<float> across(-12, 12), depth(5, 20);
   for (const bool perspective : {true, false}) {
-    SetUpClipping(perspective, 10, 10, 10, 0.1f, 1000);
+    volume.set_window(perspective, 10, 10, 10, 0.1f, 1000);
     const auto on_window = [&](const QvPoint *points, int count) {
       std::vector<Point2> out;
       for (int i = 0; i < count; ++i) {
@@ -150,7 +151,7 @@ TEST_F(ClipTest, KnowsTheBordersOfTheView) {
   EXPECT_FALSE(sees({0, 0, 0.09f, 1}));
   EXPECT_TRUE(sees({0, 0, 1000, 1}));
   EXPECT_FALSE(sees({0, 0, 1000.1f, 1}));
-  SetUpClipping(false, 10, 10, 10, 0.1f, 1000);
+  volume.set_window(false, 10, 10, 10, 0.1f, 1000);
   EXPECT_TRUE(sees({5, 0, 1000, 1}));
   EXPECT_FALSE(sees({5.1f, 0, 1, 1}));
 }
@@ -179,19 +180,19 @@ TEST_F(ClipTest, TellsWhetherPositionsWereCut) {
   std::vector<QvPoint> inside = {{0, 0, 10, 1}, {1, 0, 10, 1}, {0, 1, 10, 1}};
   std::vector<QvPoint> partly = {{0, 0, 10, 1}, {9, 0, 10, 1}, {0, 9, 10, 1}};
   std::vector<QvPoint> outside = {{9, 0, 10, 1}, {10, 0, 10, 1}, {9, 1, 10, 1}};
-  EXPECT_TRUE(ClipSinglePolygon(inside));
+  EXPECT_TRUE(volume.clip(inside));
   EXPECT_EQ(inside.size(), 3u);
-  EXPECT_FALSE(ClipSinglePolygon(partly));
+  EXPECT_FALSE(volume.clip(partly));
   EXPECT_EQ(partly.size(), 5u);
-  EXPECT_FALSE(ClipSinglePolygon(outside));
+  EXPECT_FALSE(volume.clip(outside));
   EXPECT_TRUE(outside.empty());
 }
 
 TEST_F(ClipTest, PlacesBoxes) {
-  g_view.primitive_to_eye = kIdentity;
-  g_view.primitive_to_eye.m[3][2] = 10;
+  QdMatrix to_eye = kIdentity;
+  to_eye.m[3][2] = 10;
   const struct {
-    QvBoundingBox box;
+    BoundingBox box;
     Inside place;
   } kCases[] = {
       {{{-1, -1, -1}, {1, 1, 1}}, Inside::wholly},
@@ -200,7 +201,8 @@ TEST_F(ClipTest, PlacesBoxes) {
       {{{-1, -1, -30}, {1, 1, -20}}, Inside::outside},
       {{{-5000, -5000, -5000}, {5000, 5000, 5000}}, Inside::partly},
   };
-  for (const auto &[box, place] : kCases) EXPECT_EQ(bbox_clip_test(box), place) << box.minimum.x;
+  for (const auto &[box, place] : kCases)
+    EXPECT_EQ(volume.place_of(box, to_eye), place) << box.minimum.x;
 }
 
 }  // namespace qv

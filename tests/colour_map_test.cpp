@@ -77,7 +77,7 @@ TEST_F(ColourMapTest, ReportsWhatIsWrongWithAFile) {
     EXPECT_EQ(!!find_or_load_colormap("x"), c.loaded) << c.text;
     EXPECT_EQ(reports(), c.labels) << c.text;
     find_or_load_colormap("none");
-    EXPECT_TRUE(qv_current_scene->colour_maps.empty());
+    EXPECT_TRUE(g_scene->colour_maps.empty());
   }
 }
 
@@ -94,10 +94,10 @@ TEST_F(ColourMapTest, StaysWhileSomebodyHoldsIt) {
   EXPECT_TRUE(first == second);  // a failure changes nothing
 
   first = find_or_load_colormap("b", std::move(first));
-  EXPECT_EQ(qv_current_scene->colour_maps.size(), 2u);
+  EXPECT_EQ(g_scene->colour_maps.size(), 2u);
   second = find_or_load_colormap("none", std::move(second));
   EXPECT_FALSE(second);
-  EXPECT_EQ(qv_current_scene->colour_maps.size(), 1u);
+  EXPECT_EQ(g_scene->colour_maps.size(), 1u);
 }
 
 }  // namespace

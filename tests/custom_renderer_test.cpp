@@ -1,7 +1,6 @@
 // The conversation with a renderer of the host's.
 #include "geometry/polygon.h"
 #include "recording_method.h"
-#include "render/custom.h"
 #include "render/render.h"
 
 namespace qv {
@@ -9,7 +8,7 @@ namespace {
 
 struct HostRenderer {
   std::string requests;
-  int passes = 1;
+  int passes = 1, pass_number = 0;
   int failing_code = -1;
   bool wants_clip_test = true, wants_device = false;
   std::vector<QvPoint> vertices, normals;
@@ -18,6 +17,7 @@ HostRenderer g_renderer;
 
 void answer(QvRenderState *, QvUdrRequest *request) {
   g_renderer.requests += std::to_string(request->code);
+  g_renderer.pass_number = request->pass_number;
   if (request->code == QV_UDR_OPEN) {
     request->pass_count = static_cast<uint16_t>(g_renderer.passes);
     request->clip_test_wanted = g_renderer.wants_clip_test;
@@ -43,12 +43,12 @@ class CustomRendererTest : public PassTest {
  protected:
   CustomRendererTest() {
     g_renderer = {};
-    SceneOptions &opt = qv_current_scene->opt;
+    SceneOptions &opt = g_scene->opt;
     opt.render_level = tok::CUSTOM;
     opt.custom.callback = reinterpret_cast<void *>(answer);
     auto polygon = std::make_unique<Polygon>();
     for (const QdVector &v : {QdVector{-1, -1, 0}, {1, -1, 0}, {0, 1, 0}}) polygon->add_vertex(v);
-    QvObject &object = *create_null_object("t");
+    Object &object = *create_null_object("t");
     object.primitives.push_back(std::move(polygon));
     object.bounding_box = {{-1, -1, 0}, {1, 1, 0}};
     instance_ = add_instance("t", "a");
@@ -57,18 +57,18 @@ class CustomRendererTest : public PassTest {
     g_renderer.wants_clip_test = false;
   }
 
-  QvInstance *instance_;
+  Instance *instance_;
 };
 
 }  // namespace
 
 TEST_F(CustomRendererTest, GetsThePolygonsOfEachPass) {
   g_renderer.passes = 3;
-  qv_current_scene->opt.custom.param1 = 100;
+  g_scene->opt.custom.param1 = 100;
   render_world();
   EXPECT_EQ(g_renderer.requests, "01234523452346");
-  EXPECT_EQ(qv_current_scene->opt.custom.param1, 114);
-  EXPECT_EQ(g_udr_request.pass_number, 3);
+  EXPECT_EQ(g_scene->opt.custom.param1, 114);
+  EXPECT_EQ(g_renderer.pass_number, 3);
   ASSERT_EQ(g_renderer.vertices.size(), 3u);
   EXPECT_EQ(g_renderer.vertices[1].x, 51);
   ASSERT_EQ(g_renderer.normals.size(), 1u);
@@ -99,25 +99,25 @@ TEST_F(CustomRendererTest, ARefusalEndsTheRenderOnce) {
     EXPECT_THROW(render_world(), FatalReport);
     EXPECT_EQ(g_renderer.requests, requests);
     EXPECT_EQ(reports(), label);
-    EXPECT_FALSE(is_pipeline_open());
+    EXPECT_FALSE(running_pass());
   }
 }
 
 TEST_F(CustomRendererTest, MustBeThere) {
-  qv_current_scene->opt.custom.callback = nullptr;
+  g_scene->opt.custom.callback = nullptr;
   render_world();
   EXPECT_EQ(reports(), "ERR_UDR_NO_CALLBACK");
-  EXPECT_FALSE(is_pipeline_open());
+  EXPECT_FALSE(running_pass());
 }
 
 TEST_F(CustomRendererTest, ADeviceThatFailsEndsTheConversation) {
   g_renderer.wants_device = true;
   g_renderer.passes = 2;
-  qv_current_scene->opt.display_mode = tok::USERDEFINED;  // without a driver
+  g_scene->opt.display_mode = tok::USERDEFINED;  // without a driver
   render_world();
   EXPECT_EQ(g_renderer.requests, "06");
   EXPECT_EQ(reports(), "OUTERR_NO_ODSEL");
-  EXPECT_FALSE(is_pipeline_open());
+  EXPECT_FALSE(running_pass());
 }
 
 }  // namespace qv

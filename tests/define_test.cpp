@@ -19,7 +19,7 @@ class Define : public LibraryTest {
   void vertices(int count) {
     for (int i = 0; i < count; ++i) Qv_Polygon_Data(qk_vertex, &kCorners[i], CMDEND);
   }
-  static QvObject *find(const char *name = "thing") { return qv_current_scene->objects.find(name); }
+  static Object *find(const char *name = "thing") { return g_scene->objects.find(name); }
   static size_t primitives() { return find()->primitives.size(); }
   template <class T>
   static T &last() {
@@ -84,7 +84,7 @@ TEST_F(Define, InstancesAndEmptyNodes) {
   EXPECT_EQ(reports(), "ERR_CMDEND_EXPECTED2");
   Qv_Add_Instance(qk_instance, "x", qk_object, "missing", CMDEND);
   EXPECT_EQ(reports(), "ERR_FIND_OBJ");
-  EXPECT_FALSE(qv_current_scene->instances.find("x"));
+  EXPECT_FALSE(g_scene->instances.find("x"));
 }
 
 TEST_F(Define, PolygonDatumByDatum) {

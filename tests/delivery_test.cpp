@@ -1,3 +1,4 @@
+#include "geometry/delivery.h"
 #include "geometry/line.h"
 #include "geometry/polygon.h"
 #include "primitive_capture.h"
@@ -39,8 +40,12 @@ TEST_F(Delivery, NormalsAndColoursApplyToTheVerticesAfterThem) {
   polygon.add_normal({2, 0, 0});
   polygon.add_colour(kBlue);
   polygon.add_vertex({});
-  g_pipe_wants.colour = kBlue;
-  const CapturedPolygon out = capture(polygon).at(0);
+  Surface blue("blue");
+  blue.colour = kBlue;
+  CapturingSink sink(collecting_wants(true, true));
+  sink.set_surface(blue);
+  polygon.render(sink);
+  const CapturedPolygon out = sink.polygons.at(0);
   EXPECT_EQ(red_values(out.colours), "bbrb");
   ASSERT_EQ(out.normals.size(), 4u);
   for (int i = 0; i < 3; ++i) EXPECT_EQ(out.normals[i].z, 1) << i;
@@ -72,51 +77,40 @@ TEST_F(Delivery, ValuesMissingAtTheEndRepeatAndSurplusOnesAreIgnored) {
 }
 
 TEST_F(Delivery, FlatShadingTakesOneColourAndNoNormals) {
-  // What the pipeline would get in a render of that kind.
-  struct Flat : QvPrimitiveEntry {
-    explicit Flat(Polygon &polygon) : QvPrimitiveEntry(tok::POLYGON), polygon(polygon) {}
-    void render() override {
-      g_pipe_wants = {.colour = {1, 1, 1, 0.25f}};
-      polygon.render();
-    }
-    Polygon &polygon;
-  };
   Polygon polygon;
   polygon.add_normal({0, 0, 1});
   polygon.add_colour(kBlue);
   polygon.add_colour(kRed);
-  Flat flat(square(polygon));
-  const CapturedPolygon out = capture(flat).at(0);
+  CapturingSink sink({.colour = {1, 1, 1, 0.25f}});
+  square(polygon).render(sink);
+  const CapturedPolygon out = sink.polygons.at(0);
   EXPECT_TRUE(out.normals.empty());
   ASSERT_EQ(out.colours.size(), 1u);
   EXPECT_EQ(out.colours[0].b, 1);
   EXPECT_EQ(out.colours[0].a, 0.25f);
 }
 
-TEST_F(Delivery, RunsOneAtATimeAndLeavesTheSceneAsItWas) {
+TEST_F(Delivery, CallbacksMayAskForPolygonsThemselves) {
   Polygon polygon;
   square(polygon);
   Line line({}, {1, 1, 1});
   EXPECT_TRUE(capture(line).empty());
 
-  bool &fast_wireframe = qv_current_scene->opt.fast_wireframe;
-  fast_wireframe = true;
+  g_scene->opt.fast_wireframe = true;
+  Surface &surface = g_scene->surfaces.front();
   static int calls;
   calls = 0;
   const auto callback = [](QvSendPolyRecord *record) {
     ++calls;
     EXPECT_EQ(record->user4, 4);
-    EXPECT_FALSE(qv_current_scene->opt.fast_wireframe);
     Polygon inner;
-    EXPECT_TRUE(capture(square(inner)).empty());
+    EXPECT_EQ(capture(square(inner)).size(), 1u);
+    EXPECT_EQ(record->polygon->num_vertices, 4);
     throw FatalReport{"host"};
   };
-  EXPECT_THROW(Send_Primitive_PolyData_To_Host(polygon, callback, {1, 2, 3, 4}, true, true),
+  EXPECT_THROW(send_polygons_to_host(polygon, surface, callback, {1, 2, 3, 4}, true, true),
                FatalReport);
   EXPECT_EQ(calls, 1);
-  EXPECT_TRUE(fast_wireframe);
-  EXPECT_FALSE(active_delivery());
-  EXPECT_FALSE(g_pipe_wants.vertex_attributes);
   EXPECT_EQ(capture(polygon).size(), 1u);
-  Send_Primitive_PolyData_To_Host(polygon, nullptr, {}, true, true);
+  send_polygons_to_host(polygon, surface, nullptr, {});
 }

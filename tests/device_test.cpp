@@ -5,12 +5,12 @@
 #include "core/library.h"
 #include "core/tokens.h"
 #include "image/driver_commands.h"
-#include "scene/camera.h"
+#include "render/pass.h"
 #include "support.h"
 
 namespace {
 
-using qv::qv_current_scene;
+using qv::g_scene;
 namespace tok = qv::tok;
 
 struct Row {
@@ -70,21 +70,28 @@ class DeviceTest : public LibraryTest {
   ~DeviceTest() override { qv::close_output_device(); }
 
   static void set_size(int width, int height) {
-    qv_current_scene->opt.resolution_x = static_cast<int16_t>(width);
-    qv_current_scene->opt.resolution_y = static_cast<int16_t>(height);
+    g_scene->opt.resolution_x = static_cast<int16_t>(width);
+    g_scene->opt.resolution_y = static_cast<int16_t>(height);
   }
   static bool open() {
     qv::init_output_resolution();
-    return qv::open_output_device();
+    return qv::open_output_device(g_scene->opt, qv::SizeRules::of_scene());
+  }
+  /// A row of one colour.
+  static void put_out(int row) {
+    qv::ImageRow pixels(qv::output_size().width);
+    pixels.constant = true;
+    qv::output_row(row, pixels);
   }
 };
 
 TEST_F(DeviceTest, RowsLieOverTheBackground) {
-  qv_current_scene->opt.background.colour = {0, 0, 1, 1};
-  ASSERT_TRUE(open());
+  g_scene->opt.background.colour = {0, 0, 1, 1};
+  qv::RenderPass pass{qv::PassRequest()};
+  ASSERT_TRUE(pass.open());
   const QvRgba line[] = {{0.2f, 0, 0, 0.25f}, {1, 0, 0, 1}, {0, 0, 0, 0}, {0, 1, 0, 1}};
-  qv::DrawScanLine(0, 0, line);
-  qv::DrawScanLine(2, 2, nullptr);
+  pass.put_out(0, 0, line);
+  pass.put_out(2, 2, nullptr);
   ASSERT_EQ(g_host.rows.size(), 2u);
 
   const Row &row = g_host.rows[0];
@@ -99,6 +106,7 @@ TEST_F(DeviceTest, RowsLieOverTheBackground) {
   EXPECT_EQ(g_host.rows[1].row, 0);
   EXPECT_EQ(g_host.rows[1].constant, 1);
   EXPECT_EQ(g_host.rows[1].count, 4);
+  pass.abort();
 }
 
 TEST_F(DeviceTest, RowsAreCountedAndClippedAsTheDeviceSays) {
@@ -115,7 +123,7 @@ TEST_F(DeviceTest, RowsAreCountedAndClippedAsTheDeviceSays) {
     g_host = {};
     g_host.config = {test.width, test.height, 1, 0, 0, test.origin};
     ASSERT_TRUE(open());
-    for (int row = 0; row < 3; ++row) qv::DrawScanLine(row, row, nullptr);
+    for (int row = 0; row < 3; ++row) put_out(row);
     std::vector<int> rows;
     for (const Row &row : g_host.rows) rows.push_back(row.row);
     EXPECT_EQ(rows, test.rows);
@@ -130,11 +138,10 @@ TEST_F(DeviceTest, DriversWithoutRowsGetPixels) {
   ASSERT_TRUE(open());
   g_host.calls.clear();
   EXPECT_TRUE(qv::all_drivers_set_pixels());
-  qv::DrawScanLine(1, 1, nullptr);
-  const QvRgba line[4] = {};
-  qv::DrawScanLine(2, 2, line);
-  qv::set_pixel(-1, 2, 3, false);
-  qv::set_pixel(0, 3, 1, false);
+  put_out(1);
+  qv::output_row(2, qv::ImageRow(4));
+  qv::set_pixel(-1, 2, 3, {}, false);
+  qv::set_pixel(0, 3, 1, {}, false);
   EXPECT_EQ(g_host.calls, "0,1x3 0,0x1 1,0x1 2,0x1 0,0x2 ");
 }
 
@@ -144,7 +151,7 @@ TEST_F(DeviceTest, FailedOpeningClosesWhatIsOpen) {
   EXPECT_FALSE(open());
   EXPECT_EQ(reports(), "OUTERR_OD_INIT");
   EXPECT_EQ(g_host.calls, "initialize close ");
-  EXPECT_FALSE(qv_current_scene->devices_open);
+  EXPECT_FALSE(g_scene->devices_open);
 }
 
 TEST_F(DeviceTest, AnotherImageClosesTheOneBefore) {
@@ -160,7 +167,7 @@ TEST_F(DeviceTest, NothingToOpenIsReported) {
   Qv_Output_Driver("screen", qk_enabled, qk_off, CMDEND);
   EXPECT_FALSE(open());
   EXPECT_EQ(reports(), "OUTERR_NO_OPENDEV");
-  qv::QV_Delete_OutputDriver("screen");
+  qv::delete_output_driver("screen");
   EXPECT_FALSE(open());
   EXPECT_EQ(reports(), "OUTERR_NO_ODSEL");
 }
@@ -168,14 +175,14 @@ TEST_F(DeviceTest, NothingToOpenIsReported) {
 TEST_F(DeviceTest, RefusedRowIsFatal) {
   ASSERT_TRUE(open());
   g_host.refuses = true;
-  EXPECT_THROW(qv::DrawScanLine(0, 0, nullptr), FatalReport);
+  EXPECT_THROW(put_out(0), FatalReport);
   EXPECT_EQ(reports(), "OUTERR_OD_SL");
 }
 
 TEST_F(DeviceTest, RemovingAnOpenDriverIsSafe) {
   ASSERT_TRUE(open());
-  qv::QV_Delete_OutputDriver("screen");
-  qv::DrawScanLine(0, 0, nullptr);
+  qv::delete_output_driver("screen");
+  put_out(0);
   EXPECT_TRUE(g_host.rows.empty());
 }
 
@@ -184,19 +191,21 @@ TEST_F(DeviceTest, BadValuesOfADeviceAreRepaired) {
   ASSERT_TRUE(open());
   EXPECT_EQ(reports(),
             "ERR_OD_BAD_REZ ERR_OD_BAD_PIX_ASPECT ERR_OD_BAD_NUM_COLORS ERR_OD_BAD_ORIGIN_MODE");
-  const QvOutputDriver &record = qv_current_scene->output_drivers.find("screen")->record;
+  const QvOutputDriver &record = g_scene->output_drivers.find("screen")->record;
   EXPECT_EQ(record.x_resolution, -1);
   EXPECT_EQ(record.pixel_aspect, 1);
 }
 
 TEST_F(DeviceTest, RasterFileHoldsPlainBytes) {
-  qv_current_scene->opt.display_mode = tok::RASTER;
-  qv_current_scene->opt.device_file_name = path("picture.raw");
-  qv_current_scene->quiet = true;
+  g_scene->opt.display_mode = tok::RASTER;
+  g_scene->opt.device_file_name = path("picture.raw");
+  g_scene->quiet = true;
   set_size(2, 1);
   ASSERT_TRUE(open());
   const QvRgba line[] = {{0.5f, 2, -1, 1}, {1, 0, 0, 1}};
-  qv::DrawScanLine(0, 0, line);
+  qv::ImageRow row(2);
+  for (int x = 0; x < 2; ++x) row.set(x, line[x]);
+  qv::output_row(0, row);
   qv::flush_output_device();
   std::vector<unsigned char> bytes;
   const qv::File file(std::fopen(path("picture.raw").c_str(), "rb"));
@@ -205,30 +214,35 @@ TEST_F(DeviceTest, RasterFileHoldsPlainBytes) {
 }
 
 TEST_F(DeviceTest, BackgroundSchemes) {
-  qv::SceneOptions::Background &background = qv_current_scene->opt.background;
+  qv::SceneOptions::Background &background = g_scene->opt.background;
   set_size(7, 101);
-  background.scheme = tok::GRADIENT;
-  ASSERT_TRUE(open());
-  const auto colour_of = [](int row) {
+  const auto colours_of = [](std::initializer_list<int> rows) {
+    qv::RenderPass pass{qv::PassRequest()};
+    EXPECT_TRUE(pass.open());
     g_host.rows.clear();
-    qv::DrawScanLine(row, row, nullptr);
-    return g_host.rows[0].colours;
+    for (const int row : rows) pass.put_out(row, row, nullptr);
+    pass.abort();
+    std::vector<std::vector<QdColor>> colours;
+    for (const Row &row : g_host.rows) colours.push_back(row.colours);
+    return colours;
   };
-  EXPECT_FLOAT_EQ(colour_of(0)[3].r, background.bottom.r);
-  EXPECT_FLOAT_EQ(colour_of(50)[3].r, background.top_horizon.r);
-  EXPECT_NEAR(colour_of(100)[3].r, background.top.r, 1e-3);
+  background.scheme = tok::GRADIENT;
+  const auto gradient = colours_of({0, 50, 100});
+  EXPECT_FLOAT_EQ(gradient[0][3].r, background.bottom.r);
+  EXPECT_FLOAT_EQ(gradient[1][3].r, background.top_horizon.r);
+  EXPECT_NEAR(gradient[2][3].r, background.top.r, 1e-3);
 
   background.scheme = tok::PATTERN;
-  ASSERT_TRUE(open());
-  EXPECT_EQ(colour_of(0)[0].r, 0);  // the last colour bar
-  EXPECT_EQ(colour_of(0)[2].r, 1);  // red
-  EXPECT_EQ(colour_of(0)[2].g, 0);
+  const auto pattern = colours_of({0});
+  EXPECT_EQ(pattern[0][0].r, 0);  // the last colour bar
+  EXPECT_EQ(pattern[0][2].r, 1);  // red
+  EXPECT_EQ(pattern[0][2].g, 0);
 }
 
 TEST_F(DeviceTest, Resolution) {
   struct Case {
     const char *name;
-    void (*set)(qv::SceneOptions &, qv::Camera_Type::Settings &);
+    void (*set)(qv::SceneOptions &, qv::Camera::Settings &);
     int x, y;  // what the device wants
     int width, height;
   };
@@ -267,8 +281,8 @@ TEST_F(DeviceTest, Resolution) {
        [](auto &opt, auto &) { opt.render_level = tok::HIDDENRAS, opt.field = tok::UPPER; }, 64,
        481, 64, 240},
   };
-  qv::SceneOptions &opt = qv_current_scene->opt;
-  qv::Camera_Type::Settings &camera = qv_current_scene->active_camera->settings;
+  qv::SceneOptions &opt = g_scene->opt;
+  qv::Camera::Settings &camera = g_scene->active_camera->settings;
   const auto usual_camera = camera;
   for (const Case &test : kCases) {
     SCOPED_TRACE(test.name);
@@ -276,11 +290,9 @@ TEST_F(DeviceTest, Resolution) {
     opt.render_level = tok::ZSCANLINE, opt.field = tok::OFF;
     camera = usual_camera;
     test.set(opt, camera);
-    QvOutputDriver wish = {};
-    wish.x_resolution = test.x, wish.y_resolution = test.y, wish.pixel_aspect = 1;
-    qv::compute_output_resolution(&wish, -1, -1, -1);
-    EXPECT_EQ(qv::qv_render_state.x_resolution, test.width);
-    EXPECT_EQ(qv::qv_render_state.y_resolution, test.height);
+    const qv::ImageSize size = qv::SizeRules::of_scene().decide({test.x, test.y, 1});
+    EXPECT_EQ(size.width, test.width);
+    EXPECT_EQ(size.height, test.height);
   }
 }
 

@@ -15,9 +15,9 @@ class DitherTest : public LibraryTest {
  protected:
   DitherTest() {
     driver_.set_description("device");
-    qv::qv_render_state.current_driver = &driver_.record;
+    qv::g_render_state.current_driver = &driver_.record;
   }
-  ~DitherTest() override { qv::qv_render_state.current_driver = nullptr; }
+  ~DitherTest() override { qv::g_render_state.current_driver = nullptr; }
 
   QvOutputDriver &record() { return driver_.record; }
   void setup(int colours) {

@@ -94,7 +94,7 @@ TEST_F(ExportTest, DxfSplitsLargeMeshes) {
   }
   add_object("grid");
   add_primitive<IndexedPolygons>(make_mesh(vertices, polygons));
-  qv_current_scene->object_being_defined = nullptr;
+  g_scene->object_being_defined = nullptr;
   place("grid", "grid", "world", {0, 0, 0});
   ASSERT_EQ(run(qk_dxf, "s.dxf"), 0);
   EXPECT_EQ(output_of(kReader),

@@ -10,19 +10,19 @@ namespace {
 class EntityCommandsTest : public LibraryTest {
  protected:
   EntityCommandsTest() {
-    QvObject *cube = add_object("cube");
+    Object *cube = add_object("cube");
     add_primitive<SurfaceSwitch>(nullptr);
-    add_primitive<QvPrimitiveEntry>(tok::BOX).bounding_box = {{-1, -1, -1}, {1, 1, 1}};
-    add_primitive<QvPrimitiveEntry>(tok::SPHERE).bounding_box = {{0, 0, 0}, {3, 1, 1}};
+    add_primitive<Primitive>(tok::BOX).bounding_box = {{-1, -1, -1}, {1, 1, 1}};
+    add_primitive<Primitive>(tok::SPHERE).bounding_box = {{0, 0, 0}, {3, 1, 1}};
     EXPECT_EQ(cube->primitives.size(), 3u);
     create_null_object("holder");
     add_instance("cube", "one");
     add_instance("cube", "two");
     create_null_instance("frame");
-    qv_current_scene->lights.add("lamp");
+    g_scene->lights.add("lamp");
   }
 
-  static QvInstance &one() { return *find_instance("one"); }
+  static Instance &one() { return *find_instance("one"); }
 };
 
 std::string text(const QdVector &v) {
@@ -78,13 +78,13 @@ TEST_F(EntityCommandsTest, ObjectSettingsAndInquiries) {
 }
 
 TEST_F(EntityCommandsTest, InstanceSettingsAndInquiries) {
-  qv_current_scene->change_bits = 0;
+  g_scene->change_bits = 0;
   Qv_Instance("one", qk_castsshadows, qk_enabled, qk_off, CMDSEP, qk_cullingoverride, qk_back,
               CMDEND);
-  EXPECT_EQ(qv_current_scene->change_bits, 0u);
+  EXPECT_EQ(g_scene->change_bits, 0u);
   Qv_Instance("one", qk_hidden, qk_enabled, qk_off, CMDSEP, qk_inherithiddenflag, qk_enabled, qk_on,
               CMDEND);
-  EXPECT_EQ(qv_current_scene->change_bits, QvScene::kInstanceChanged);
+  EXPECT_EQ(g_scene->change_bits, Scene::kInstanceChanged);
 
   QdToken casts = nullptr, shadowed = nullptr, hidden = nullptr, inherits = nullptr,
           culling = nullptr, parent_kind = qk_on;
@@ -176,11 +176,11 @@ TEST_F(EntityCommandsTest, CopyRemoveRenameCompare) {
   Qv_Copy(qk_color, &red, &copy, CMDEND);
   EXPECT_EQ(copy.r + copy.g + copy.b, 1.75f);
   Qv_Copy("instance", "one", "three", CMDEND);
-  EXPECT_NE(qv_current_scene->instances.find("three"), nullptr);
+  EXPECT_NE(g_scene->instances.find("three"), nullptr);
   Qv_Rename(qk_instance, "three", "four", CMDEND);
-  EXPECT_NE(qv_current_scene->instances.find("four"), nullptr);
+  EXPECT_NE(g_scene->instances.find("four"), nullptr);
   Qv_Remove(qk_instance, "four", CMDEND);
-  EXPECT_EQ(qv_current_scene->instances.find("four"), nullptr);
+  EXPECT_EQ(g_scene->instances.find("four"), nullptr);
   EXPECT_EQ(reports(), "");
 
   QdInt same = 7;

@@ -9,8 +9,8 @@ class EnumerateTest : public LibraryTest {
  protected:
   EnumerateTest() {
     for (const char *name : {"chair1", "table", "chair2", "Chair3"}) create_null_instance(name);
-    qv_current_scene->lights.add("lamp");
-    qv_current_scene->lights.add("sun");
+    g_scene->lights.add("lamp");
+    g_scene->lights.add("sun");
   }
 };
 
@@ -100,7 +100,7 @@ TEST_F(EnumerateTest, CallbackMayRemoveEntities) {
       qk_instance, CMDEND);
   EXPECT_EQ(count, 4);
   EXPECT_EQ(g_seen, "chair1 table Chair3 ");
-  EXPECT_EQ(qv_current_scene->instances.size(), 1u);
+  EXPECT_EQ(g_scene->instances.size(), 1u);
 
   // The same for entries.
   create_null_instance("chair");
@@ -126,7 +126,7 @@ TEST_F(EnumerateTest, EndsWithItsScene) {
       nullptr, "*", 0, 0, 0,
       [](QvEnumerateInfo *info) -> QdInt {
         g_seen += info->name + std::string(" ");
-        const QdInt id = qv_current_scene->id;
+        const QdInt id = g_scene->id;
         Qv_Scene_Maintenance(qk_remove, &id, CMDEND);
         return 0;
       },

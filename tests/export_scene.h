@@ -82,7 +82,7 @@ class ExportTest : public LibraryTest {
   }
 
   static void place(const char *object, const char *name, const char *parent, QdVector to) {
-    qv::QvInstance &instance = *qv::add_instance(object, name);
+    qv::Instance &instance = *qv::add_instance(object, name);
     instance.matrix = translation(to);
     qv::attach_child(qv::tok::INSTANCE, parent, name);
   }
@@ -97,29 +97,29 @@ class ExportTest : public LibraryTest {
 
  private:
   static void add_surface(const char *name, const QvRgba &colour) {
-    qv::qv_current_scene->surfaces.add(name).colour = colour;
+    qv::g_scene->surfaces.add(name).colour = colour;
   }
 
   static void add_crate() {
     using namespace qv;
     add_object("crate");
-    set_object_surface(*qv_current_scene->surfaces.find("a.b"));
+    set_object_surface(*g_scene->surfaces.find("a.b"));
     add_mesh(cube_around_origin());
-    set_object_surface(*qv_current_scene->surfaces.find("a_b"));
+    set_object_surface(*g_scene->surfaces.find("a_b"));
     add_mesh(cube_around_origin()).matrix = translation({6, 0, 0});
-    qv_current_scene->object_being_defined = nullptr;
+    g_scene->object_being_defined = nullptr;
     create_null_instance("shelf")->matrix = translation({10, 0, 0});
     attach_child(tok::INSTANCE, "world", "shelf");
   }
 
-  static qv::QvIndexedPolygonsData cube_around_origin() {
+  static qv::Mesh cube_around_origin() {
     using namespace qv;
-    QvIndexedPolygonsData cube = make_cube();
+    Mesh cube = make_cube();
     for (QdVector &v : cube[kVertices].data) v = v * 2.0f - QdVector{1, 1, 1};
     return cube;
   }
 
-  static qv::QvPrimitiveEntry &add_mesh(qv::QvIndexedPolygonsData mesh) {
+  static qv::Primitive &add_mesh(qv::Mesh mesh) {
     auto &primitive = qv::add_primitive<qv::IndexedPolygons>(std::move(mesh));
     primitive.bounding_box = qv::vertex_bounds(primitive.mesh);
     return primitive;
@@ -137,7 +137,7 @@ class ExportTest : public LibraryTest {
                         {1, 1, 0},
                         {1, -1, 0}},
                        {{1, 2, 3, 4, kHoleMarker, 5, 6, 7, 8}}));
-    qv_current_scene->object_being_defined = nullptr;
+    g_scene->object_being_defined = nullptr;
   }
 
   static void add_lights() {

@@ -2,8 +2,6 @@
 #include <numbers>
 #include <random>
 
-#include "core/library.h"
-#include "image/device.h"
 #include "quivex/render.h"
 #include "render/camera_manipulation.h"
 #include "scene/scene.h"
@@ -13,7 +11,7 @@ namespace qv {
 namespace {
 
 /// gluLookAt in double precision, but with z growing away from the eye.
-QdVector look_at_reference(const Camera_Type::Settings &camera, const QdVector &point) {
+QdVector look_at_reference(const Camera::Settings &camera, const QdVector &point) {
   using Vector = std::array<double, 3>;
   const auto difference = [](const QdVector &a, const QdVector &b) {
     return Vector{double{a.x} - b.x, double{a.y} - b.y, double{a.z} - b.z};
@@ -34,12 +32,11 @@ QdVector look_at_reference(const Camera_Type::Settings &camera, const QdVector &
 
 class EyeTest : public LibraryTest {
  protected:
-  EyeTest() { g_output_fit = {}; }
-
   /// Where the active camera sees a point.
-  QdVector see(const QdVector &point) {
-    setup_eye(camera, {});
-    return transform_position(point, g_view.world_to_eye);
+  QdVector see(const QdVector &point) { return see(point, Follow::path); }
+  QdVector see(const QdVector &point, Follow follow) {
+    view.look_through(PlacedCamera(camera, follow), kImage, follow);
+    return transform_position(point, view.world_to_eye);
   }
   static void expect_near(const QdVector &a, const QdVector &b, float tolerance = 1e-4f) {
     EXPECT_NEAR(a.x, b.x, tolerance);
@@ -52,8 +49,10 @@ class EyeTest : public LibraryTest {
     settings.look_at = {0, 0, 0};
   }
 
-  Camera_Type &camera = *qv_current_scene->active_camera;
-  Camera_Type::Settings &settings = camera.settings;
+  static constexpr ImageSize kImage = {.width = 640, .height = 480, .frame_height = 480};
+  Camera &camera = *g_scene->active_camera;
+  Camera::Settings &settings = camera.settings;
+  View view;
 };
 
 TEST_F(EyeTest, EqualsTheLookAtMatrix) {
@@ -71,13 +70,13 @@ TEST_F(EyeTest, EqualsTheLookAtMatrix) {
     ++seen;
     const QdVector p = point(), eye = see(p);
     expect_near(eye, look_at_reference(settings, p));
-    expect_near(transform_position(eye, g_view.eye_to_world), p);
+    expect_near(transform_position(eye, view.eye_to_world), p);
   }
 }
 
 TEST_F(EyeTest, AnAttachedCameraRidesOnItsInstance) {
   for (const char *name : {"cart", "seat"}) create_null_instance(name);
-  QvInstance &cart = *find_instance("cart"), &seat = *find_instance("seat");
+  Instance &cart = *find_instance("cart"), &seat = *find_instance("seat");
   attach_child(tok::INSTANCE, "world", "cart");
   attach_child(tok::INSTANCE, "cart", "seat");
   make_rotate_matrix(cart.matrix, tok::Y_AXIS, 70, false);
@@ -97,7 +96,7 @@ TEST_F(EyeTest, AnAttachedCameraRidesOnItsInstance) {
   expect_near(see(transform_position(local, seat.matrix)), expected, 0.05f);
   EXPECT_EQ(reports(), "ERR_INST_CAM_UNACCESS");
 
-  setup_eye(camera, {.follow = Follow::own_matrix});
+  see(local, Follow::own_matrix);
   EXPECT_EQ(reports(), "");
 
   // World vectors go back into the instance's frame.
@@ -118,7 +117,7 @@ TEST_F(EyeTest, Twists) {
 
 TEST_F(EyeTest, MirrorsTheWorld) {
   look_along_z();
-  const auto expect_mirrored = [&](const QvCameraInvert &invert, const QdVector &point,
+  const auto expect_mirrored = [&](const CameraMirror &invert, const QdVector &point,
                                    const QdVector &image) {
     settings.invert.reset();
     const QdVector expected = see(image);
@@ -126,15 +125,15 @@ TEST_F(EyeTest, MirrorsTheWorld) {
     settings.invert->enabled = true;
     expect_near(see(point), expected);
   };
-  const QvCameraInvert floor = {.y_point = {0, 0, 1}};
+  const CameraMirror floor = {.y_point = {0, 0, 1}};
   expect_mirrored(floor, {0, -5, 0}, {0, 5, 0});
-  const QvCameraInvert slanted = {.y_point = {1, 1, 0}};
+  const CameraMirror slanted = {.y_point = {1, 1, 0}};
   expect_mirrored(slanted, {0, 0, -3}, {0, 0, 3});
 
-  QvInstance &pool = *create_null_instance("pool");
+  Instance &pool = *create_null_instance("pool");
   attach_child(tok::INSTANCE, "world", "pool");
   make_translate_matrix(pool.matrix, {0, 2, 0}, false);
-  QvCameraInvert water = floor;
+  CameraMirror water = floor;
   water.attached_to = &pool;
   expect_mirrored(water, {1, -1, 2}, {1, 5, 2});
   EXPECT_EQ(reports(), "");
@@ -153,10 +152,10 @@ TEST_F(EyeTest, JittersByPixelsAndAcrossTheLens) {
   settings.viewport = {.left = 0.25f, .right = 0.75f};
   const auto image_of = [&](const QdVector &point) {
     const QdVector eye = see(point);
-    setup_view_mapping(camera);
-    const QvPoint ndc = ToNdcSpace(vector_to_point(eye));
-    return QdVector{ndc.x * static_cast<float>(qv_render_state.x_resolution),
-                    ndc.y * static_cast<float>(qv_render_state.y_resolution), 0};
+    view.project_into(settings, kImage);
+    const QvPoint ndc = view.to_ndc(vector_to_point(eye));
+    return QdVector{ndc.x * static_cast<float>(kImage.width),
+                    ndc.y * static_cast<float>(kImage.height), 0};
   };
   const QdVector near_point = {1, 2, 5}, far_point = {1, 2, -30};
   for (const Code projection : {tok::PERSPECTIVE, tok::ORTHOGRAPHIC}) {
@@ -177,7 +176,7 @@ TEST_F(EyeTest, JittersByPixelsAndAcrossTheLens) {
   expect_near(see({0, 0, 10}), {-2.5f, 0, 0});
   EXPECT_GT(std::abs(image_of(far_point).x - far_image.x), 1);
 
-  for (float QvDrtParams::*field : {&QvDrtParams::focal_distance, &QvDrtParams::fstop}) {
+  for (float CameraJitter::*field : {&CameraJitter::focal_distance, &CameraJitter::fstop}) {
     settings.drt = {.lens_x = 1};
     (*settings.drt).*field = 0;
     expect_near(image_of(far_point), far_image, 1e-3f);

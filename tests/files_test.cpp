@@ -30,7 +30,7 @@ class FilesTest : public LibraryTest {
   /// The path that a search opens, without the test's folder; empty when it opens none.
   std::string found(const char *name, const char *mode = "rb", const char *variable = "QX_PLACES") {
     std::string path;
-    if (!QV_Search_Open_File(name, mode, false, variable, &path)) return "";
+    if (!open_file(name, mode, false, variable, &path)) return "";
     return path.starts_with(folder()) ? path.substr(folder().size() + 1) : path;
   }
 
@@ -191,7 +191,7 @@ TEST_F(FilesTest, PathNames) {
 TEST_F(FilesTest, ImageTypes) {
   Code code = 0;
   QdToken token;
-  EXPECT_TRUE(QV_Determine_File_Type("PICTURE.JPEG", code));
+  EXPECT_TRUE(determine_file_type("PICTURE.JPEG", code));
   EXPECT_EQ(code, tok::JPEG);
   EXPECT_EQ(Qv_Determine_Image_File_Type("PICTURE.JPEG", &token), 1);
   EXPECT_EQ(token, qk_tiff);
@@ -199,7 +199,7 @@ TEST_F(FilesTest, ImageTypes) {
   EXPECT_EQ(token, qk_bmp);
   EXPECT_EQ(Qv_Determine_Image_File_Type("a.lbm", &token), 0);
   EXPECT_EQ(token, qk_iff);
-  EXPECT_FALSE(QV_Determine_File_Type("a.dib", code));
+  EXPECT_FALSE(determine_file_type("a.dib", code));
   EXPECT_EQ(reports(), "ERR_BAD_FILETYPE");
 }
 

@@ -144,7 +144,7 @@ TEST_F(FlicTest, Palettes) {
 TEST_F(FlicTest, ShortFilesTakeLittleMemory) {
   constexpr int kSide = 32767;
   write_file(file(), make_flc(kSide, kSide, {{}}));
-  const auto reader = qv::ImageReader::ReadImageHeader(
+  const auto reader = qv::ImageReader::read_image_header(
       qv::tok::FLIC, "huge", qv::File(std::fopen(file().c_str(), "rb")), file());
   ASSERT_TRUE(reader);
   const auto peak_kilobytes = [] {
@@ -154,8 +154,8 @@ TEST_F(FlicTest, ShortFilesTakeLittleMemory) {
   };
   const long before = peak_kilobytes();
   Bytes planes(4 * kSide, 1);
-  EXPECT_TRUE(reader->ReadImageScanline(
-      {&planes[0], &planes[kSide], &planes[2 * kSide], &planes[3 * kSide]}));
+  EXPECT_TRUE(
+      reader->read_image_row({&planes[0], &planes[kSide], &planes[2 * kSide], &planes[3 * kSide]}));
   EXPECT_EQ(planes[0], 0);
   EXPECT_LT(peak_kilobytes() - before, 100'000);
 }

@@ -29,7 +29,7 @@ class GencylTest : public LibraryTest {
     return static_cast<Gencyl &>(*object_->primitives.back());
   }
 
-  QvObject *object_;
+  Object *object_;
 };
 
 const std::initializer_list<QdVector> kStraight = {{0, 0, 0},  {0, 0, -1}, {0, 0, -2},
@@ -37,8 +37,8 @@ const std::initializer_list<QdVector> kStraight = {{0, 0, 0},  {0, 0, -1}, {0, 0
 const std::initializer_list<QdVector> kBent = {{0, 0, 0}, {0, 4, 0},  {5, 6, 2},
                                                {9, 3, 0}, {9, -2, 3}, {4, -6, 3}};
 
-void expect_inside(const Polygons &polygons, const QvBoundingBox &box) {
-  QvBoundingBox grown = box;
+void expect_inside(const Polygons &polygons, const BoundingBox &box) {
+  BoundingBox grown = box;
   for (const CapturedPolygon &polygon : polygons) {
     for (const QvPoint &p : polygon.vertices) grown.include(xyz(p));
   }

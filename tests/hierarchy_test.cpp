@@ -16,9 +16,9 @@ class HierarchyTest : public LibraryTest {
  protected:
   HierarchyTest() {
     add_object("shape");
-    add_primitive<QvPrimitiveEntry>(tok::SPHERE);
+    add_primitive<Primitive>(tok::SPHERE);
     create_null_object("holder");
-    red = &qv_current_scene->surfaces.add("red");
+    red = &g_scene->surfaces.add("red");
   }
 
   static void attach(const char *child, const char *parent) {
@@ -28,7 +28,7 @@ class HierarchyTest : public LibraryTest {
   /// The tree below a node: "a(b c) d".
   static std::string tree(const HierarchyNode &node) {
     std::string text;
-    for (const QvInstance *child : node.children) {
+    for (const Instance *child : node.children) {
       EXPECT_EQ(child->parent, &node);
       if (!text.empty()) text += ' ';
       text += child->name;
@@ -38,7 +38,7 @@ class HierarchyTest : public LibraryTest {
   }
   static std::string tree(const char *instance) { return tree(*find_instance(instance)); }
 
-  Surface_Type *red;
+  Surface *red;
 };
 
 TEST_F(HierarchyTest, GeometryComesFirstAndInTheOrderOfNames) {
@@ -117,7 +117,7 @@ TEST_F(HierarchyTest, ReattachingKeepsPlaceAndSurface) {
     create_null_instance(name);
     attach(name, "world");
   }
-  QvInstance *ball = add_instance("shape", "ball");
+  Instance *ball = add_instance("shape", "ball");
   attach("ball", "left");
   find_instance("left")->surface = red;
   make_translate_matrix(find_instance("left")->matrix, {1, 2, 3}, false);
@@ -154,22 +154,22 @@ TEST_F(HierarchyTest, RenamingKeepsNamesUniquePerKind) {
   EXPECT_EQ(reports(), "ERR_EXISTS_INST ERR_EXISTS_OBJ");
 
   EXPECT_TRUE(do_rename(tok::INSTANCE, "one", "shape")) << "the name of an object is free here";
-  EXPECT_FALSE(qv_current_scene->instances.find("one"));
+  EXPECT_FALSE(g_scene->instances.find("one"));
   EXPECT_EQ(find_instance("shape")->name, "shape");
   EXPECT_THROW(do_rename(tok::SPHERE, "one", "two"), FatalReport);
 }
 
 TEST_F(HierarchyTest, ACopyTakesSettingsAndPlace) {
-  QvInstance *ball = add_instance("shape", "ball");
+  Instance *ball = add_instance("shape", "ball");
   attach("ball", "world");
   ball->surface = red;
   ball->hidden = true;
   ball->matrix.m[3][1] = 7;
-  ball->projection = std::make_unique<QvTxtrProjection>();
+  ball->projection = std::make_unique<TextureProjection>();
   change_disabled_light(*ball, "defaultambient", tok::SPECULAR_COMP, false);
 
-  QV_Copy_Instance("ball", "copy");
-  const QvInstance *copy = find_instance("copy");
+  copy_instance("ball", "copy");
+  const Instance *copy = find_instance("copy");
   EXPECT_EQ(tree("world"), "ball copy");
   EXPECT_EQ(copy->master->instances.size(), 2u);
   EXPECT_EQ(red->users, 2);
@@ -182,13 +182,13 @@ TEST_F(HierarchyTest, ACopyTakesSettingsAndPlace) {
   for (const char *name : {"old", "child"}) create_null_instance(name);
   attach("old", "world");
   attach("child", "old");
-  QV_Copy_Instance("ball", "old");
+  copy_instance("ball", "old");
   EXPECT_EQ(tree("world"), "ball copy old");
   EXPECT_FALSE(find_instance("child")->parent);
   EXPECT_EQ(reports(), "");
 
-  QV_Copy_Instance("ball", "ball");
-  QV_Copy_Instance("world", "copy");
+  copy_instance("ball", "ball");
+  copy_instance("world", "copy");
   EXPECT_EQ(reports(), "ERR_COPY_INST ERR_COPY_WRLD");
 }
 
@@ -200,27 +200,27 @@ TEST_F(HierarchyTest, ChildrenAreCopiedAsATree) {
   attach("ball", "a");
   attach("target", "world");
 
-  QV_Copy_Instance_Children("source", "target");
+  copy_instance_children("source", "target");
   EXPECT_EQ(tree("target"), "a#2(ball#2 b#2)");
   EXPECT_EQ(tree("source"), "a(ball b)");
 
   // Below its own source, the destination is no part of what is copied.
   create_null_instance("inner");
   attach("inner", "b");
-  QV_Copy_Instance_Children("source", "inner");
+  copy_instance_children("source", "inner");
   EXPECT_EQ(tree("source"), "a(ball b(inner(a#3(ball#3 b#3))))");
   EXPECT_EQ(reports(), "");
 
-  const size_t count = qv_current_scene->instances.size();
-  QV_Copy_Instance_Children("source", "ball");
-  QV_Copy_Instance_Children("source", "source");
-  QV_Copy_Instance_Children("world", "target");
+  const size_t count = g_scene->instances.size();
+  copy_instance_children("source", "ball");
+  copy_instance_children("source", "source");
+  copy_instance_children("world", "target");
   EXPECT_EQ(reports(), "ERR_ATTACH_EMPTY_INST ERR_COPY_CHILD ERR_COPY_WRLD2");
-  EXPECT_EQ(qv_current_scene->instances.size(), count);
+  EXPECT_EQ(g_scene->instances.size(), count);
 }
 
 TEST_F(HierarchyTest, SurfaceLinksAreCounted) {
-  Surface_Type *blue = &qv_current_scene->surfaces.add("blue");
+  Surface *blue = &g_scene->surfaces.add("blue");
   create_null_instance("one");
   Qv_Surfacelink(qk_surface, "red", qk_instance, "one", CMDEND);
   Qv_Surfacelink("surface", "red", "object", "shape", CMDEND);
@@ -241,11 +241,11 @@ TEST_F(HierarchyTest, SurfaceLinksAreCounted) {
   EXPECT_EQ(red->users, 0);
 
   // In a definition: the object's own surface first, then switches between its primitives.
-  QvObject *object = add_object("new");
+  Object *object = add_object("new");
   set_object_surface(*red);
   set_object_surface(*blue);
   EXPECT_TRUE(object->surface == blue && object->primitives.empty());
-  add_primitive<QvPrimitiveEntry>(tok::SPHERE);
+  add_primitive<Primitive>(tok::SPHERE);
   set_object_surface(*red);
   EXPECT_EQ(object->primitives.back()->kind, tok::SURFACE);
   EXPECT_EQ(red->users + blue->users, 2);
@@ -255,7 +255,7 @@ TEST_F(HierarchyTest, CamerasHangOnEmptyInstances) {
   create_null_instance("arm");
   create_null_instance("leg");
   add_instance("shape", "ball");
-  const auto &attached = qv_current_scene->active_camera->settings.attached_instance;
+  const auto &attached = g_scene->active_camera->settings.attached_instance;
   Qv_Attach(qk_camera, "default", qk_instance, "arm", CMDEND);
   Qv_Attach(qk_camera, "default", qk_instance, "leg", CMDEND);
   EXPECT_EQ(attached, find_instance("leg"));
@@ -305,7 +305,7 @@ TEST_F(HierarchyTest, HundredThousandInstances) {
   do_remove(tok::OBJECT, "shape");
   EXPECT_TRUE(find_instance("crowd")->children.empty());
   reset_scene();
-  EXPECT_EQ(qv_current_scene->instances.size(), 1u);
+  EXPECT_EQ(g_scene->instances.size(), 1u);
 
   const double seconds = static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
   EXPECT_LT(seconds, 40) << "work that grows with the square of the number takes minutes";

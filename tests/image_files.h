@@ -66,12 +66,9 @@ class ImageFileTest : public LibraryTest {
   /// `format` as text: there are no keywords before the library is up.
   explicit ImageFileTest(const char *format) {
     Qv_Output_Driver("picture", qk_file, format, CMDSEP, qk_filename, file().c_str(), CMDEND);
-    qv::qv_current_scene->opt.confirm_overwrites = false;
+    qv::g_scene->opt.confirm_overwrites = false;
   }
-  ~ImageFileTest() override {
-    qv::close_output_device();
-    qv::qv_current_scene->image_save_active = false;
-  }
+  ~ImageFileTest() override { qv::close_output_device(); }
 
   std::string file() const { return path("picture"); }
   static void set_options(const char *options) {
@@ -79,16 +76,21 @@ class ImageFileTest : public LibraryTest {
   }
 
   static bool open(int width, int height) {
-    qv::qv_current_scene->image_save_active = true;  // pixels go out as they are
-    qv::g_image_save_size = {width, height};
-    qv::init_output_resolution();
-    return qv::open_output_device();
+    const qv::SizeRules size(width, height);
+    qv::start_render_state(size.decide(), qv::tok::DEBUG, false);
+    return qv::open_output_device(qv::g_scene->opt, size);
+  }
+  /// Puts out a row as it is.
+  static void put_out(int row, const QvRgba *line) {
+    qv::ImageRow pixels(qv::output_size().width);
+    for (int x = 0; x < qv::output_size().width; ++x) pixels.set(x, line[x]);
+    qv::output_row(row, pixels);
   }
   static void write(const Picture &picture, bool bottom_first = false) {
     ASSERT_TRUE(open(picture.width, picture.height));
     for (int i = 0; i < picture.height; ++i) {
       const int row = bottom_first ? i : picture.height - 1 - i;  // from the bottom
-      qv::DrawScanLine(row, row, &picture.pixels[(picture.height - 1 - row) * picture.width]);
+      put_out(row, &picture.pixels[(picture.height - 1 - row) * picture.width]);
     }
     qv::flush_output_device();
     qv::close_output_device();
@@ -98,7 +100,7 @@ class ImageFileTest : public LibraryTest {
   /// after a failure.
   static Bytes read_back(qv::Code type, const std::string &path, qv::ImageInfo *info = nullptr,
                          int frame = 1) {
-    const auto reader = qv::ImageReader::ReadImageHeader(
+    const auto reader = qv::ImageReader::read_image_header(
         type, path, qv::File(std::fopen(path.c_str(), "rb")), path, frame);
     if (!reader) return {};
     const int width = reader->info().width, channels = reader->info().channels;
@@ -106,7 +108,7 @@ class ImageFileTest : public LibraryTest {
     std::vector<Bytes> planes(4, Bytes(width));
     std::vector<Bytes> rows(reader->info().height);
     for (Bytes &row : rows) {
-      if (!reader->ReadImageScanline(
+      if (!reader->read_image_row(
               {planes[0].data(), planes[1].data(), planes[2].data(), planes[3].data()})) {
         return {};
       }

@@ -14,8 +14,8 @@
 /// Reads an image and drops its pixels. False when it was refused.
 inline bool read_through(qv::Code type, const std::string &path) {
   constexpr int kMaxPixels = 1 << 20;  // a damaged header may promise a thousand times more
-  const auto reader =
-      qv::ImageReader::ReadImageHeader(type, path, qv::File(std::fopen(path.c_str(), "rb")), path);
+  const auto reader = qv::ImageReader::read_image_header(
+      type, path, qv::File(std::fopen(path.c_str(), "rb")), path);
   if (!reader) return false;
   const int width = reader->info().width;
   std::vector<uint8_t> planes(size_t{4} * width);
@@ -23,7 +23,7 @@ inline bool read_through(qv::Code type, const std::string &path) {
   const qv::PixelRow row = {red, red + width, red + 2 * width, red + 3 * width};
   const int rows = std::min(reader->info().height, kMaxPixels / width + 1);
   for (int y = 0; y < rows; ++y) {
-    if (!reader->ReadImageScanline(row)) return false;
+    if (!reader->read_image_row(row)) return false;
   }
   return true;
 }

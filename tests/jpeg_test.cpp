@@ -88,8 +88,8 @@ TEST_F(JpegTest, TwoImagesAtOnce) {
   for (int i = 0; i < 2; ++i) {
     Qv_Output_Driver("picture", qk_filename, paths[i].c_str(), CMDEND);
     write(pictures[i]);
-    readers[i] = qv::ImageReader::ReadImageHeader(qv::tok::JPEG, "",
-                                                  qv::File(std::fopen(paths[i].c_str(), "rb")), "");
+    readers[i] = qv::ImageReader::read_image_header(
+        qv::tok::JPEG, "", qv::File(std::fopen(paths[i].c_str(), "rb")), "");
     planes[i].resize(3 * pictures[i].width);
   }
   double squares = 0;
@@ -97,7 +97,7 @@ TEST_F(JpegTest, TwoImagesAtOnce) {
     for (int i = 0; i < 2; ++i) {
       const int width = pictures[i].width;
       uint8_t *red = planes[i].data();
-      ASSERT_TRUE(readers[i]->ReadImageScanline({red, red + width, red + 2 * width, nullptr}));
+      ASSERT_TRUE(readers[i]->read_image_row({red, red + width, red + 2 * width, nullptr}));
       const Bytes expected = pictures[i].bytes(0, 1);
       for (int x = 0; x < width; ++x) squares += std::pow(red[x] - expected[y * width + x], 2);
     }
@@ -138,7 +138,7 @@ TEST_F(JpegTest, ImageWithoutAllRowsIsNotFinished) {
   const Picture picture = make_picture(50, 40);
   ASSERT_TRUE(open(50, 40));
   for (int row = 39; row > 3; --row) {
-    qv::DrawScanLine(row, row, &picture.pixels[(39 - row) * 50]);
+    put_out(row, &picture.pixels[(39 - row) * 50]);
   }
   qv::close_output_device();
   EXPECT_EQ(reports(), "OUTERR_OD_CLOSE");

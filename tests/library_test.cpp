@@ -66,7 +66,7 @@ TEST_F(LibraryTest, ResetEndsTheLibraryUntilItIsInitializedAgain) {
 TEST_F(LibraryTest, HostInCSurvivesFatalReports) {
   EXPECT_STREQ(survive_fatal_reports(3), "FATAL_USER_ABORT");
   install_test_handler();
-  EXPECT_FALSE(qv::qv_abort_in_progress);
+  EXPECT_FALSE(qv::g_abort_in_progress);
   EXPECT_EQ(fatal_label(inquire_version), "");
 }
 
@@ -76,14 +76,14 @@ TEST_F(LibraryTest, FatalReportDuringAnAbort) {
   handled = 0;
   Qv_Set_Error_Handler([](const QvErrorReport *) {
     if (++handled == 1) {
-      qv::qv_abort_in_progress = true;  // as if the pipeline were just being closed
+      qv::g_abort_in_progress = true;  // as if the pipeline were just being closed
       qv::report(qv::Severity::fatal, "FATAL_USER_ABORT", "close()");
     }
     throw FatalReport{"second"};
   });
   EXPECT_EQ(fatal_label([] { Qv_Report_Error(3, "ERR_LIB_INITD", "test()"); }), "second");
   EXPECT_EQ(handled, 2);
-  EXPECT_FALSE(qv::qv_abort_in_progress);
+  EXPECT_FALSE(qv::g_abort_in_progress);
   install_test_handler();
 }
 

@@ -7,8 +7,8 @@
 
 #include "bdf_scene.h"
 #include "core/maths.h"
+#include "render/pass_lights.h"
 #include "render/shadow_map.h"
-#include "render/view.h"
 #include "scene/scene.h"
 #include "support.h"
 
@@ -18,7 +18,7 @@ namespace {
 
 class LightTest : public LibraryTest {
  protected:
-  static QvLight *find(const char *name) { return qv_current_scene->lights.find(name); }
+  static Light *find(const char *name) { return g_scene->lights.find(name); }
 
   static void expect_near(const QdVector &actual, const QdVector &expected) {
     EXPECT_NEAR(actual.x, expected.x, 1e-5);
@@ -32,14 +32,14 @@ const QdVector kOrigin = {0, 0, 0};
 
 TEST_F(LightTest, ANewLightHasDefaults) {
   Qv_Light("lamp", CMDEND);
-  const QvLight &lamp = *find("lamp");
+  const Light &lamp = *find("lamp");
   EXPECT_EQ(lamp.settings.model, tok::LIGHT_POINT);
   EXPECT_NEAR(lamp.settings.distance, 100 * std::sqrt(3.0), 1e-4);
   ASSERT_EQ(lamp.shadow_maps.size(), 1u);
   EXPECT_EQ(lamp.shadow_maps.front().name, "default");
   EXPECT_FALSE(lamp.shadow_maps.front().enabled);
 
-  const QvLight &ambient = *find("defaultambient");
+  const Light &ambient = *find("defaultambient");
   EXPECT_EQ(ambient.settings.model, tok::AMBIENT_COMP);
   EXPECT_TRUE(ambient.shadow_maps.empty());
   EXPECT_EQ(reports(), "");
@@ -48,7 +48,7 @@ TEST_F(LightTest, ANewLightHasDefaults) {
 TEST_F(LightTest, TheDistanceStaysWhenItIsGivenOrAtLeastOne) {
   const QdVector from = {0, 3, 4};
   Qv_Light("lamp", qk_distance, &kHalf, CMDSEP, qk_shinefrom, &from, CMDEND);
-  const QvLight::Settings &lamp = find("lamp")->settings;
+  const Light::Settings &lamp = find("lamp")->settings;
   EXPECT_EQ(lamp.distance, 0.5f);
   Qv_Light("lamp", qk_intensity, &kHalf, CMDEND);
   EXPECT_EQ(lamp.distance, 5);
@@ -145,15 +145,15 @@ TEST_F(LightTest, ARefusedListCreatesNothingAndEndsAChange) {
       {[&](auto l) { Qv_Light(l, qk_intensity, &kHalf, qk_model, qk_spot, CMDEND); },
        "ERR_CMDSEP_EXPECTED"},
   };
-  const size_t lights = qv_current_scene->lights.size();
+  const size_t lights = g_scene->lights.size();
   for (const auto &c : cases) {
     c.change("new");
     EXPECT_EQ(reports().substr(0, std::strlen(c.label)), c.label);
-    EXPECT_EQ(qv_current_scene->lights.size(), lights) << c.label;
+    EXPECT_EQ(g_scene->lights.size(), lights) << c.label;
   }
   Qv_Light("old", CMDEND);
   for (const auto &c : cases) {
-    const QvLight::Settings &old = find("old")->settings;
+    const Light::Settings &old = find("old")->settings;
     find("old")->settings.intensity = 1;
     c.change("old");
     take_reports();
@@ -168,7 +168,7 @@ TEST_F(LightTest, ARefusedListCreatesNothingAndEndsAChange) {
 TEST_F(LightTest, AttachingNeedsAFreeLightAndAnEmptyInstance) {
   create_null_object("shape");
   add_instance("shape", "shown");
-  QvInstance *arm = create_null_instance("arm");
+  Instance *arm = create_null_instance("arm");
   create_null_instance("other");
   Qv_Light("lamp", CMDEND);
   Qv_Attach(qk_light, "lamp", qk_instance, "shown", CMDEND);
@@ -186,15 +186,15 @@ TEST_F(LightTest, AttachingNeedsAFreeLightAndAnEmptyInstance) {
 }
 
 TEST_F(LightTest, CopiesTakeEverythingButTheName) {
-  QvInstance *arm = create_null_instance("arm");
+  Instance *arm = create_null_instance("arm");
   Qv_Light("lamp", qk_distance, &kHalf, CMDSEP, qk_shadowmap, "second", qk_attenuation, &kHalf,
            CMDEND);
   Qv_Light("old", CMDEND);
   find("lamp")->matrix.m[3][0] = 5;
   attach_light("lamp", "arm");
   for (const char *name : {"new", "old"}) {
-    QV_Copy_Light("lamp", name);
-    const QvLight &copy = *find(name);
+    copy_light("lamp", name);
+    const Light &copy = *find(name);
     EXPECT_EQ(copy.settings.distance, 0.5f);
     EXPECT_EQ(copy.matrix.m[3][0], 5);
     EXPECT_EQ(copy.attached_instance, arm);
@@ -202,13 +202,13 @@ TEST_F(LightTest, CopiesTakeEverythingButTheName) {
     EXPECT_EQ(copy.shadow_maps.front().name, "second");
     EXPECT_EQ(copy.shadow_maps.front().params.ambient_attenuation, 0);
   }
-  QV_Copy_Light("lamp", "lamp");
-  QV_Copy_Light("none", "x");
+  copy_light("lamp", "lamp");
+  copy_light("none", "x");
   EXPECT_EQ(reports(), "ERR_COPY_LIGHT ERR_FIND_LIGHT");
 }
 
 TEST_F(LightTest, ADeletedLightLeavesNoTrace) {
-  QvInstance &room = *create_null_instance("room");
+  Instance &room = *create_null_instance("room");
   Qv_Light("lamp", CMDEND);
   change_disabled_light(room, "lamp", tok::DIFFUSE_COMP, false);
   append_to_group(tok::LIGHT, "lamps", "lamp");
@@ -219,7 +219,7 @@ TEST_F(LightTest, ADeletedLightLeavesNoTrace) {
 }
 
 TEST_F(LightTest, LightsFollowTheirMatrixAndTheirInstance) {
-  QvInstance &outer = *create_null_instance("outer"), &inner = *create_null_instance("inner");
+  Instance &outer = *create_null_instance("outer"), &inner = *create_null_instance("inner");
   attach_child(tok::INSTANCE, "world", "outer");
   attach_child(tok::INSTANCE, "outer", "inner");
   make_translate_matrix(outer.matrix, {0, 0, 100}, false);
@@ -232,31 +232,38 @@ TEST_F(LightTest, LightsFollowTheirMatrixAndTheirInstance) {
   attach_light("spot", "inner");
   attach_light("sun", "inner");
 
-  g_view.world_to_eye = kIdentity;
-  make_rotate_matrix(g_view.world_to_eye, tok::Z_AXIS, 90, false);
-  matrix_invert(g_view.world_to_eye, g_view.eye_to_world);
-  const auto in_eye = [](const QdVector &v) { return transform_position(v, g_view.world_to_eye); };
+  View view;
+  view.world_to_eye = kIdentity;
+  make_rotate_matrix(view.world_to_eye, tok::Z_AXIS, 90, false);
+  matrix_invert(view.world_to_eye, view.eye_to_world);
+  const auto in_eye = [&](const QdVector &v) { return transform_position(v, view.world_to_eye); };
+  PassLights lights;
+  const auto place = [&](Follow follow) { lights.place(view, follow, g_scene->opt); };
+  const auto seen = [&](const char *name) {
+    const auto &all = lights.reaching(nullptr).lights;
+    return *std::ranges::find(all, find(name), &ShadingLight::light);
+  };
 
-  xform_lights_to_eye_space(Follow::path);
-  expect_near(find("spot")->eye_position, in_eye({22, 2, 103}));
-  expect_near(find("spot")->eye_direction, {0, 0, 1});
+  place(Follow::path);
+  expect_near(seen("spot").position, in_eye({22, 2, 103}));
+  expect_near(seen("spot").direction, {0, 0, 1});
   // Stretched along x, a plane that faced (1, 1, 0) faces (1/2, 1, 0).
   const float length = std::hypot(0.5f, 1.0f);
-  expect_near(find("sun")->eye_direction, in_eye({0.5f / length, 1 / length, 0}));
+  expect_near(seen("sun").direction, in_eye({0.5f / length, 1 / length, 0}));
 
-  xform_lights_to_eye_space(Follow::own_matrix);
-  expect_near(find("spot")->eye_position, in_eye({22, 2, 3}));
+  place(Follow::own_matrix);
+  expect_near(seen("spot").position, in_eye({22, 2, 3}));
   EXPECT_EQ(reports(), "");
 
   // In a huge room the direction becomes a very short vector.
   make_scale_matrix(inner.matrix, {5000, 10000, 10000}, false);
-  xform_lights_to_eye_space(Follow::path);
-  expect_near(find("sun")->eye_direction, in_eye({std::sqrt(0.5f), std::sqrt(0.5f), 0}));
+  place(Follow::path);
+  expect_near(seen("sun").direction, in_eye({std::sqrt(0.5f), std::sqrt(0.5f), 0}));
 
   detach_child("outer");
-  qv_current_scene->opt.shading = tok::FLAT_SHADING;
+  g_scene->opt.shading = tok::FLAT_SHADING;
   find("sun")->settings.enabled = false;
-  xform_lights_to_eye_space(Follow::path);
+  place(Follow::path);
   EXPECT_EQ(reports(), "ERR_LITE_ACCESS ERR_SPOT_GOUR");
 }
 
@@ -315,11 +322,11 @@ TEST_F(LightFile, KeepsLightsAndWhatTheyAreAttachedTo) {
 
   // Into the same scene, where all names are taken, and into a new one.
   for (const bool again : {true, false}) {
-    if (!again) Allocate_New_Scene();
+    if (!again) add_scene();
     read();
     EXPECT_EQ(reports(), "");
     const std::string number = again ? "#2" : "";
-    const QvLight *lamp = find(("lamp" + number).c_str());
+    const Light *lamp = find(("lamp" + number).c_str());
     ASSERT_TRUE(lamp);
     EXPECT_EQ(lamp->settings.model, tok::LIGHT_SPOT);
     EXPECT_EQ(lamp->settings.distance, 0.5f);
@@ -328,7 +335,7 @@ TEST_F(LightFile, KeepsLightsAndWhatTheyAreAttachedTo) {
     ASSERT_TRUE(lamp->attached_instance);
     EXPECT_EQ(lamp->attached_instance->name, "arm" + number);
     ASSERT_EQ(lamp->shadow_maps.size(), 2u);
-    const QvShadowMap &sharp = lamp->shadow_maps.front();
+    const ShadowMap &sharp = lamp->shadow_maps.front();
     EXPECT_EQ(sharp.name, "sharp");
     EXPECT_TRUE(sharp.enabled);
     EXPECT_EQ(sharp.params.bias1, bias);
@@ -345,10 +352,10 @@ TEST_F(LightFile, LeavesOutWhatIsNotToBeSaved) {
   Qv_Light("lamp", qk_bdfsave, qk_enabled, qk_off, CMDEND);
   for (const bool all : {false, true}) {
     write(all);
-    Allocate_New_Scene();
+    add_scene();
     read();
     EXPECT_EQ(find("lamp") != nullptr, all);
-    if (!all) QV_Delete_Scene(qv_current_scene->id);
+    if (!all) delete_scene(g_scene->id);
   }
 }
 

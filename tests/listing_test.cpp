@@ -47,16 +47,16 @@ TEST_F(ListingTest, Objects) {
 
   add_surfaces();
   create_null_object("shelf");
-  QvObject &object = *add_object("thing");
+  Object &object = *add_object("thing");
   alloc_line({0, 0, 0}, {1, 2, 3});
   QdMatrix shifted = kIdentity;
   shifted.m[3][1] = 5;
-  qv_current_scene->current_primitive->matrix = shifted;
-  set_object_surface(*qv_current_scene->surfaces.find("wood"));
-  qv_current_scene->object_being_defined = nullptr;
+  g_scene->current_primitive->matrix = shifted;
+  set_object_surface(*g_scene->surfaces.find("wood"));
+  g_scene->object_being_defined = nullptr;
   object.bounding_box = {{0, 0, 0}, {1, 2, 3}};
-  object.surface = qv_current_scene->surfaces.find("paint");
-  object.projection = std::make_unique<QvTxtrProjection>();
+  object.surface = g_scene->surfaces.find("paint");
+  object.projection = std::make_unique<TextureProjection>();
   add_instance("thing", "only");
   add_instance("shelf", "board");
   attach_child(tok::OBJECT, "shelf", "only");
@@ -99,7 +99,7 @@ TEST_F(ListingTest, Instances) {
   add_named_entities();
   build_objects();
   build_instances();
-  const QvInstance &room = *find_instance("room");
+  const Instance &room = *find_instance("room");
   EXPECT_EQ(printed(list_data, tok::INSTANCE, "room"),
             "\troom : No master object\n"
             "\t\tis attached to instance world\n"
@@ -197,7 +197,7 @@ TEST_F(ListingTest, NamesAndGroups) {
   add_instance("shelf", "board");
   append_to_group(tok::INSTANCE, "things", "board");
   append_to_group(tok::LIGHT, "things", "defaultambient");
-  qv_current_scene->output_drivers.add("screen").set_description("A screen");
+  g_scene->output_drivers.add("screen").set_description("A screen");
   const std::string group = "\tthings : 2\n\t\tInstance : board\n\t\tLight : defaultambient\n";
   EXPECT_EQ(printed(list_data, tok::GROUP, "things"), group);
   EXPECT_EQ(printed(list_defined_names),
@@ -344,16 +344,16 @@ TEST_F(ListingTest, Options) {
                 "\n\t\tTexture filter override = Disabled"
                 "\n\tTransparency enable is on"
                 "\n\t(Size of a Comm_Type node: " +
-                bytes(sizeof(Comm_Type)) +
+                bytes(sizeof(Entity)) +
                 "\n\t(Size of a Data_Type node: " + bytes(polygon_datum_size()) +
-                "\n\t(Size of a Surface_Type struct: " + bytes(sizeof(Surface_Type)) +
-                "\n\t(Size of a Camera_Type struct: " + bytes(sizeof(Camera_Type)) +
+                "\n\t(Size of a Surface_Type struct: " + bytes(sizeof(Surface)) +
+                "\n\t(Size of a Camera_Type struct: " + bytes(sizeof(Camera)) +
                 "\n\t(Size of a Segment struct: " + bytes(segment_size()) + "\n");
 }
 
 TEST_F(ListingTest, OptionsInOtherStates) {
   set_options();
-  SceneOptions &o = qv_current_scene->opt;
+  SceneOptions &o = g_scene->opt;
   o.axes = o.dashed_lines = o.depth_map_enabled = o.fog.enabled = o.mist.enabled = true;
   o.pixels_per_dash = 4;
   o.depth_map_file = "depths";

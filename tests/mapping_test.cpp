@@ -2,7 +2,6 @@
 #include <fstream>
 #include <iterator>
 
-#include "image/device.h"
 #include "quivex/render.h"
 #include "render/render.h"
 #include "render/view.h"
@@ -21,37 +20,39 @@ void expect_near(const QdMatrix &a, const QdMatrix &b, float tolerance = 1e-5f) 
 class MappingTest : public LibraryTest {
  protected:
   MappingTest() {
-    g_output_fit = {};
     camera->settings.window_width = 2;
     camera->settings.window_height = 1.5f;
     camera->settings.window_distance = 1;
     camera->settings.hither = 0.1f;
     camera->settings.yon = 100;
   }
-  Camera_Type *camera = qv_current_scene->active_camera;
+  void project() { view.project_into(camera->settings, {}); }
+
+  Camera *camera = g_scene->active_camera;
+  View view;
 };
 
 TEST_F(MappingTest, ProjectsIntoTheViewport) {
-  setup_view_mapping(*camera);
-  EXPECT_NEAR(g_view.y_scale, 0.66667f, 1e-5f);
-  EXPECT_NEAR(ToNdcSpace({0, 0, 0.1f, 1}).z, 0, 1e-6f);
-  EXPECT_NEAR(ToNdcSpace({0, 0, 100, 1}).z, 1, 1e-6f);
-  EXPECT_EQ(ToNdcSpace({0, 0, 1e9f, 1}).z, 1);
+  project();
+  EXPECT_NEAR(view.y_scale, 0.66667f, 1e-5f);
+  EXPECT_NEAR(view.to_ndc({0, 0, 0.1f, 1}).z, 0, 1e-6f);
+  EXPECT_NEAR(view.to_ndc({0, 0, 100, 1}).z, 1, 1e-6f);
+  EXPECT_EQ(view.to_ndc({0, 0, 1e9f, 1}).z, 1);
 
   camera->settings.viewport = {.left = 0.2f, .bottom = 0.1f, .right = 0.9f, .top = 0.5f};
   for (const Code projection : {tok::PERSPECTIVE, tok::ORTHOGRAPHIC}) {
     camera->settings.projection = projection;
-    setup_view_mapping(*camera);
+    project();
     // The window's upper right corner lies in the viewport's, seen from the projection plane.
     const QvPoint corner = {1, 0.75f, 1, 1};
-    const QvPoint ndc = ToNdcSpace(corner);
+    const QvPoint ndc = view.to_ndc(corner);
     EXPECT_NEAR(ndc.x, 0.9f, 1e-6f);
     EXPECT_NEAR(ndc.y, 0.5f, 1e-6f);
     // The matrix says the same, with the divisor in its third column, and so does its inverse.
-    const QvPoint p = transform_point(corner, g_view.eye_to_ndc);
+    const QvPoint p = transform_point(corner, view.eye_to_ndc);
     EXPECT_NEAR(p.x / p.z, ndc.x, 1e-6f);
     EXPECT_NEAR(p.y / p.z, ndc.y, 1e-6f);
-    const QvPoint back = transform_point({ndc.x, ndc.y, 0, 1}, g_view.ndc_to_eye);
+    const QvPoint back = transform_point({ndc.x, ndc.y, 0, 1}, view.ndc_to_eye);
     EXPECT_NEAR(back.x, 1, 1e-5f);
     EXPECT_NEAR(back.y, 0.75f, 1e-5f);
   }
@@ -59,21 +60,21 @@ TEST_F(MappingTest, ProjectsIntoTheViewport) {
 
 TEST_F(MappingTest, LegalNearPlanesNeverComeTooClose) {
   camera->settings.hither = 1e-5f;
-  setup_view_mapping(*camera);
-  EXPECT_FALSE(too_close_to_project(1e-5f));
-  EXPECT_TRUE(too_close_to_project(0));
-  EXPECT_TRUE(too_close_to_project(NAN));
+  project();
+  EXPECT_FALSE(view.is_too_close(1e-5f));
+  EXPECT_TRUE(view.is_too_close(0));
+  EXPECT_TRUE(view.is_too_close(NAN));
   camera->settings.projection = tok::ORTHOGRAPHIC;
-  setup_view_mapping(*camera);
-  EXPECT_FALSE(too_close_to_project(0));
+  project();
+  EXPECT_FALSE(view.is_too_close(0));
 }
 
 TEST_F(MappingTest, InquiredMappingsAgree) {
-  QvInstance *instance = create_null_instance("i");
+  Instance *instance = create_null_instance("i");
   make_rotate_matrix(instance->matrix, tok::X_AXIS, 30, false);
   make_translate_matrix(instance->matrix, {1, 2, 3}, false);
   attach_child(tok::INSTANCE, "world", "i");
-  const QdMatrix view_before = g_view.world_to_eye;
+  const QdMatrix view_before = last_view().world_to_eye;
 
   const auto inquire = [&](QdToken from, QdToken to) {
     QdMatrix m = {};
@@ -107,7 +108,7 @@ TEST_F(MappingTest, InquiredMappingsAgree) {
     expect_near(inquire(qk_ndc, space), matrix_multiply(inquire(qk_ndc, qk_camera), from_camera),
                 1e-4f);
   }
-  expect_near(g_view.world_to_eye, view_before, 0);
+  expect_near(last_view().world_to_eye, view_before, 0);
   EXPECT_EQ(reports(), "");
 }
 

@@ -16,29 +16,29 @@ namespace {
 class MeshOperations : public LibraryTest {
  protected:
   MeshOperations() {
-    for (const char *name : {"red", "blue"}) qv_current_scene->surfaces.add(name);
+    for (const char *name : {"red", "blue"}) g_scene->surfaces.add(name);
   }
-  Surface_Type *surface(const char *name) { return qv_current_scene->surfaces.find(name); }
+  Surface *surface(const char *name) { return g_scene->surfaces.find(name); }
 
   /// An object "thing" with the mesh as its first primitive.
-  IndexedPolygons &add(QvIndexedPolygonsData mesh, const char *name = "thing") {
+  IndexedPolygons &add(Mesh mesh, const char *name = "thing") {
     add_object(name);
     auto &primitive = add_primitive<IndexedPolygons>(std::move(mesh));
-    qv_current_scene->object_being_defined = nullptr;
+    g_scene->object_being_defined = nullptr;
     return primitive;
   }
 };
 
-QvIndexedPolygonsData make_points(const std::vector<QdVector> &points) {
+Mesh make_points(const std::vector<QdVector> &points) {
   std::vector<std::vector<int32_t>> polygons;
   for (size_t i = 0; i < points.size(); ++i) polygons.push_back({static_cast<int32_t>(i + 1)});
   return make_mesh(points, polygons);
 }
 
 /// The corners of a cube's faces, each with vertices of its own.
-QvIndexedPolygonsData make_loose_cube() {
-  const QvIndexedPolygonsData cube = make_cube();
-  QvIndexedPolygonsData loose = cube;
+Mesh make_loose_cube() {
+  const Mesh cube = make_cube();
+  Mesh loose = cube;
   loose[kVertices].data.clear();
   for (const int32_t index : cube[kVertices].indices) {
     loose[kVertices].data.push_back(cube[kVertices].at(index));
@@ -48,7 +48,7 @@ QvIndexedPolygonsData make_loose_cube() {
 }
 
 /// What all corners of a mesh look like, whatever its arrays are.
-std::vector<std::vector<float>> corner_values(const QvIndexedPolygonsData &mesh, MeshChannelId id) {
+std::vector<std::vector<float>> corner_values(const Mesh &mesh, MeshChannelId id) {
   std::vector<std::vector<float>> out;
   for (const MeshPolygon polygon : mesh.polygons()) {
     for (const int32_t index : mesh.corners(id, polygon)) {
@@ -90,7 +90,7 @@ TEST_F(MeshOperations, WeldingFollowsTheOrderOfTheCoordinates) {
       int expected = 0;
       for (int i = 0; i < count; ++i) expected += first[i] != i;
 
-      QvIndexedPolygonsData mesh = make_points(points);
+      Mesh mesh = make_points(points);
       EXPECT_EQ(weld_coordinates(mesh, kVertices, tolerance), expected);
       EXPECT_TRUE(is_sound(mesh));
       for (int i = 0; i < count; ++i) {
@@ -103,7 +103,7 @@ TEST_F(MeshOperations, WeldingFollowsTheOrderOfTheCoordinates) {
 }
 
 TEST_F(MeshOperations, WeldingKeepsTheValuesOfOtherChannels) {
-  QvIndexedPolygonsData mesh = make_loose_cube();
+  Mesh mesh = make_loose_cube();
   for (int i = 0; i < 24; ++i) mesh[kTextures].data.push_back({float(i), 0, 0});
   mesh[kTextures].shared = true;
   const auto before = corner_values(mesh, kTextures);
@@ -125,17 +125,17 @@ TEST_F(MeshOperations, PolygonsThatCollapseGo) {
   EXPECT_EQ(Qv_Manipulate_IndexedPolygons("thing", 0, qk_combine, qk_all, &all, CMDSEP,
                                           qk_flipallnormals, CMDEND),
             -2);
-  EXPECT_FALSE(qv_current_scene->objects.find("thing"));
+  EXPECT_FALSE(g_scene->objects.find("thing"));
 }
 
 TEST_F(MeshOperations, SubsetsTakeWhatTheyUse) {
-  QvIndexedPolygonsData mesh =
+  Mesh mesh =
       make_mesh({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {9, 9, 9}, {0, 0, 1}, {1, 0, 1}, {0, 1, 1}},
                 {{5, 6, 7}, {4, 4, 1}, {1, 2, 3, -999, 1, 2, 3}});
   mesh[kNormals] = {{{0, 0, 1}, {1, 0, 0}}, {2, 2, 2, 1, 1, 1, -1, -1, -1, -999, -1, -1, -1}};
   mesh.surfaces = {nullptr, surface("red"), nullptr};
   const uint8_t flags[] = {1, 0, 1};
-  const QvIndexedPolygonsData copy = copy_flagged_indexedpolygons_data(mesh, flags);
+  const Mesh copy = copy_flagged_indexedpolygons_data(mesh, flags);
   EXPECT_EQ(lists(copy, kVertices), (Lists{{4, 5, 6}, {1, 2, 3, -999, 1, 2, 3}}));
   EXPECT_EQ(lists(copy, kNormals), (Lists{{1, 1, 1}, {-1, -1, -1, -999, -1, -1, -1}}));
   EXPECT_EQ(copy[kNormals].data.size(), 1u);
@@ -146,7 +146,7 @@ TEST_F(MeshOperations, SubsetsTakeWhatTheyUse) {
 }
 
 TEST_F(MeshOperations, SubsetsAreCopiedAndDeleted) {
-  QvIndexedPolygonsData cube = make_cube();
+  Mesh cube = make_cube();
   cube[kColours] = {vec<QdVector>(8), {}, true};
   cube.surfaces = vec<SurfaceRef>(6, surface("red"));
   IndexedPolygons &primitive = add(cube);
@@ -154,8 +154,8 @@ TEST_F(MeshOperations, SubsetsAreCopiedAndDeleted) {
   const auto copy = [&](const char *target) {
     return Qv_Manipulate_IndexedPolygons("thing", 0, qk_copysubset, target, flags, CMDEND);
   };
-  const auto mesh_of = [](const char *object, size_t number = 0) -> QvIndexedPolygonsData & {
-    const auto &primitives = qv_current_scene->objects.find(object)->primitives;
+  const auto mesh_of = [](const char *object, size_t number = 0) -> Mesh & {
+    const auto &primitives = g_scene->objects.find(object)->primitives;
     return static_cast<IndexedPolygons &>(*primitives.at(number)).mesh;
   };
   EXPECT_EQ(copy("new"), 2);
@@ -164,12 +164,12 @@ TEST_F(MeshOperations, SubsetsAreCopiedAndDeleted) {
   // They join a mesh that has no surfaces or colours.
   add(make_mesh({{5, 5, 5}, {6, 5, 5}, {5, 6, 5}}, {{1, 2, 3}}), "old");
   EXPECT_EQ(copy("old"), 2);
-  const QvIndexedPolygonsData &joined = mesh_of("old");
+  const Mesh &joined = mesh_of("old");
   EXPECT_TRUE(is_sound(joined));
   EXPECT_EQ(lists(joined, kColours)[0], (std::vector<int32_t>{-1, -1, -1}));
   EXPECT_FALSE(joined.surfaces[0]);
   EXPECT_TRUE(joined.surfaces[1] == surface("red"));
-  EXPECT_EQ(qv_current_scene->objects.find("old")->primitives[0]->bounding_box->minimum.x, 0);
+  EXPECT_EQ(g_scene->objects.find("old")->primitives[0]->bounding_box->minimum.x, 0);
 
   // In another space they would be in the wrong place.
   primitive.matrix = kIdentity;
@@ -189,13 +189,13 @@ TEST_F(MeshOperations, SubsetsAreCopiedAndDeleted) {
   std::fill_n(flags, 6, 1);
   EXPECT_EQ(remove(0), 4);
   EXPECT_EQ(remove(0), 2);
-  EXPECT_FALSE(qv_current_scene->objects.find("thing"));
+  EXPECT_FALSE(g_scene->objects.find("thing"));
   EXPECT_EQ(reports(), "");
 }
 
 TEST_F(MeshOperations, PolygonsAreNotCopiedIntoAnObjectWithChildren) {
   add(make_cube());
-  QvObject *const parent = create_null_object("parent");
+  Object *const parent = create_null_object("parent");
   create_null_instance("child");
   ASSERT_TRUE(attach_child(tok::OBJECT, "parent", "child"));
   uint8_t flags[] = {1, 1, 1, 1, 1, 1};
@@ -205,9 +205,9 @@ TEST_F(MeshOperations, PolygonsAreNotCopiedIntoAnObjectWithChildren) {
 }
 
 TEST_F(MeshOperations, ChannelsWithoutValuesAreNotCopied) {
-  QvIndexedPolygonsData mesh = make_mesh({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{1, 2, 3}, {1, 2, 3}});
+  Mesh mesh = make_mesh({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{1, 2, 3}, {1, 2, 3}});
   mesh[kNormals] = {{{0, 0, 1}}, {-1, -1, -1, 1, 1, 1}};
-  QvIndexedPolygonsData copy = copy_flagged_indexedpolygons_data(mesh, vec<uint8_t>{1, 0});
+  Mesh copy = copy_flagged_indexedpolygons_data(mesh, vec<uint8_t>{1, 0});
   EXPECT_TRUE(copy[kNormals].indices.empty());
 }
 
@@ -232,7 +232,7 @@ TEST_F(MeshOperations, SurfacesAreLinked) {
 }
 
 TEST_F(MeshOperations, NormalsAreSmoothUpToAnAngleOrWithinGroups) {
-  QvIndexedPolygonsData mesh = make_cube();
+  Mesh mesh = make_cube();
   EXPECT_EQ(calc_normals_by_angle(mesh, 30), 6);
   EXPECT_EQ(corner_values(mesh, kNormals)[0], (std::vector<float>{0, 0, -1}));
   EXPECT_EQ(calc_normals_by_angle(mesh, 100), 8);
@@ -263,13 +263,13 @@ TEST_F(MeshOperations, NormalsAreSmoothUpToAnAngleOrWithinGroups) {
 }
 
 TEST_F(MeshOperations, OneListOfIndicesServesAllChannels) {
-  QvIndexedPolygonsData mesh = make_cube();
+  Mesh mesh = make_cube();
   calc_normals_by_angle(mesh, 30);
   mesh[kColours] = {{{1, 0, 0}, {0, 1, 0}, {1, 0, 0}}, vec<int32_t>(24, 1)};
   mesh[kColours].indices[0] = 3;  // the same colour
   std::fill_n(mesh[kColours].indices.begin() + 4, 4, kNoValue);
   const auto vertices = corner_values(mesh, kVertices), normals = corner_values(mesh, kNormals);
-  ASSERT_TRUE(QV_IndexedPolygons_CombineToSingleIndiceArray(mesh));
+  ASSERT_TRUE(combine_indices(mesh));
   EXPECT_TRUE(is_sound(mesh) && mesh[kNormals].shared && mesh[kColours].shared);
   EXPECT_EQ(mesh[kVertices].data.size(), 24u);
   EXPECT_EQ(corner_values(mesh, kVertices), vertices);
@@ -280,16 +280,16 @@ TEST_F(MeshOperations, OneListOfIndicesServesAllChannels) {
   // Corners that agree stay one vertex. Those of a vertex are numbered from the last.
   mesh = make_mesh({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{1, 2, 3}, {1, 2, 3}});
   mesh[kTextures] = {{{0, 0, 0}, {1, 0, 0}}, {1, 1, 1, 2, 1, 1}};
-  ASSERT_TRUE(QV_IndexedPolygons_CombineToSingleIndiceArray(mesh));
+  ASSERT_TRUE(combine_indices(mesh));
   EXPECT_EQ(lists(mesh, kVertices), (Lists{{2, 3, 4}, {1, 3, 4}}));
 }
 
 TEST_F(MeshOperations, NeighboursAreMadeToAgree) {
   std::mt19937 random(3);
   for (int round = 0; round < 20; ++round) {
-    QvIndexedPolygonsData mesh = make_cube();
+    Mesh mesh = make_cube();
     calc_normals_by_angle(mesh, round % 2 ? 30 : 100);
-    const QvIndexedPolygonsData original = mesh;
+    const Mesh original = mesh;
     for (const MeshPolygon polygon : mesh.polygons()) {
       if (random() % 2 == 0) continue;
       reverse_polygon(mesh, polygon);
@@ -321,7 +321,7 @@ TEST_F(MeshOperations, NeighboursAreMadeToAgree) {
 }
 
 TEST_F(MeshOperations, MeshesFaceInwardOrOutward) {
-  QvIndexedPolygonsData cube = make_cube();
+  Mesh cube = make_cube();
   for (QdVector &vertex : cube[kVertices].data) vertex = vertex * 0.01f;
   IndexedPolygons &primitive = add(cube);
   const auto flip = [](QdToken way) {
@@ -343,7 +343,7 @@ TEST_F(MeshOperations, DoubledPolygonsGo) {
   const std::vector<QdVector> points = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 1.05f, 0}, {3, 3, 3}};
   const std::vector<std::vector<int32_t>> polygons = {{1, 2, 3}, {1, 2, 4}, {3, 2, 1},
                                                       {2, 1},    {2, 1},    {5, 2, 1}};
-  QvIndexedPolygonsData mesh = make_mesh(points, polygons);
+  Mesh mesh = make_mesh(points, polygons);
   EXPECT_EQ(remove_double_sided_indexedpolygons(mesh, 0), 1);
   EXPECT_EQ(mesh.num_polygons(), 5);
   EXPECT_EQ(remove_double_sided_indexedpolygons(mesh, 0.1f), 1);
@@ -370,19 +370,18 @@ TEST_F(MeshOperations, AnInterruptLeavesTheMeshAsItWas) {
                : Qv_Manipulate_IndexedPolygons("thing", 0, c.keyword, &value, CMDEND);
     EXPECT_EQ(result, c.result);
   }
-  auto &mesh =
-      static_cast<IndexedPolygons &>(*qv_current_scene->objects.find("thing")->primitives[0]).mesh;
+  auto &mesh = static_cast<IndexedPolygons &>(*g_scene->objects.find("thing")->primitives[0]).mesh;
   EXPECT_EQ(mesh[kVertices].data.size(), 24u);
   EXPECT_TRUE(mesh[kNormals].empty());
   mesh[kColours] = {{{1, 0, 0}}, vec<int32_t>(24, 1)};
-  EXPECT_FALSE(QV_IndexedPolygons_CombineToSingleIndiceArray(mesh));
+  EXPECT_FALSE(combine_indices(mesh));
   EXPECT_EQ(mesh[kColours].indices.size(), 24u);
 }
 
 TEST_F(MeshOperations, ACommandNeedsAMesh) {
   add(make_cube());
   create_null_object("empty");
-  qv_current_scene->objects.find("thing")->primitives.push_back(std::make_unique<Box>(tok::BOX));
+  g_scene->objects.find("thing")->primitives.push_back(std::make_unique<Box>(tok::BOX));
   const struct {
     const char *object;
     int number;

@@ -21,25 +21,23 @@ constexpr QdVector kSquare[] = {{0, 0, 0}, {4, 0, 0}, {4, 4, 0}, {0, 4, 0},
 constexpr int32_t kHoleCorners[] = {1, 2, 3, 4, -999, 5, 6, 7, 8};
 constexpr QdInt kEight = 8, kNine = 9, kOne = 1, kTwo = 2, kThree = 3, kFour = 4;
 
-class Mesh : public LibraryTest {
+class MeshTest : public LibraryTest {
  protected:
-  Mesh() {
-    for (const char *name : {"red", "blue"}) qv_current_scene->surfaces.add(name);
+  MeshTest() {
+    for (const char *name : {"red", "blue"}) g_scene->surfaces.add(name);
   }
 
   void begin() { Qv_Object_Define("thing", CMDEND); }
-  QvObject *end() {
+  Object *end() {
     Qv_Object_End(CMDEND);
-    return qv_current_scene->objects.find("thing");
+    return g_scene->objects.find("thing");
   }
   /// Ends the definition of a single mesh.
-  QvIndexedPolygonsData &defined() {
-    return static_cast<IndexedPolygons &>(*end()->primitives.back()).mesh;
-  }
+  Mesh &defined() { return static_cast<IndexedPolygons &>(*end()->primitives.back()).mesh; }
   /// A mesh of one polygon with eight vertices and normals.
-  const QvIndexedPolygonsData *define(std::vector<int32_t> corners, std::vector<int32_t> normals,
-                                      QdToken clockwise = qk_off, QdInt offset = 0) {
-    if (qv_current_scene->objects.find("thing")) do_remove(tok::OBJECT, "thing");
+  const Mesh *define(std::vector<int32_t> corners, std::vector<int32_t> normals,
+                     QdToken clockwise = qk_off, QdInt offset = 0) {
+    if (g_scene->objects.find("thing")) do_remove(tok::OBJECT, "thing");
     const QdInt size = static_cast<QdInt>(corners.size());
     begin();
     Qv_Primitive(qk_indexedpolygons, qk_numpolygons, &kOne, CMDSEP, qk_verticesperpoly, &size,
@@ -52,7 +50,7 @@ class Mesh : public LibraryTest {
 
 }  // namespace
 
-TEST_F(Mesh, IndicesOfAHostAreCheckedAndCorrected) {
+TEST_F(MeshTest, IndicesOfAHostAreCheckedAndCorrected) {
   const struct {
     const char *name;
     std::vector<int32_t> corners, normals;
@@ -89,7 +87,7 @@ TEST_F(Mesh, IndicesOfAHostAreCheckedAndCorrected) {
   };
   for (const auto &c : cases) {
     SCOPED_TRACE(c.name);
-    const QvIndexedPolygonsData *mesh = define(c.corners, c.normals);
+    const Mesh *mesh = define(c.corners, c.normals);
     EXPECT_EQ(reports(), c.reports);
     ASSERT_TRUE(mesh);
     EXPECT_EQ(lists(*mesh, kVertices), c.stored_corners);
@@ -99,15 +97,14 @@ TEST_F(Mesh, IndicesOfAHostAreCheckedAndCorrected) {
     take_reports();
   }
 
-  const QvIndexedPolygonsData *mesh =
-      define({0, 1, 2, 3, -999, 4, 5, 6}, {4, 5, 6, 7, 0, 1, 2, 3}, qk_on, 1);
+  const Mesh *mesh = define({0, 1, 2, 3, -999, 4, 5, 6}, {4, 5, 6, 7, 0, 1, 2, 3}, qk_on, 1);
   EXPECT_EQ(reports(), "");
   EXPECT_EQ(lists(*mesh, kVertices), (Lists{{4, 3, 2, 1, -999, 7, 6, 5}}));
   EXPECT_EQ(lists(*mesh, kNormals), (Lists{{8, 7, 6, 5, -999, 4, 3, 2}}));
   EXPECT_EQ(mesh->flags[0], kHasHoles);
 }
 
-TEST_F(Mesh, ACommandNeedsItsArrays) {
+TEST_F(MeshTest, ACommandNeedsItsArrays) {
   const QdInt sizes[] = {3, 0}, large = 70000;
   const QdVector low = {1, 0, 0}, high = {0, 1, 1};
   const auto define = [&](auto... slots) {
@@ -137,13 +134,13 @@ TEST_F(Mesh, ACommandNeedsItsArrays) {
                    CMDSEP, qk_normal, &none, CMDEND, CMDSEP, CMDSEP, qk_surfacelink, surfaces,
                    CMDSEP, qk_boundingbox, &low, &high),
             "ERR_INDX_UVTANG ERR_INDX_2FEWVERT ERR_INDX_SURF ERR_INDX_BB");
-  ASSERT_TRUE(qv_current_scene->objects.find("thing"));
-  const QvObject &object = *qv_current_scene->objects.find("thing");
+  ASSERT_TRUE(g_scene->objects.find("thing"));
+  const Object &object = *g_scene->objects.find("thing");
   EXPECT_EQ(object.primitives[0]->bounding_box->maximum.x, 4);
   EXPECT_TRUE(static_cast<IndexedPolygons &>(*object.primitives[0]).mesh[kUTangents].data.empty());
 }
 
-TEST_F(Mesh, HostsHandOverARecord) {
+TEST_F(MeshTest, HostsHandOverARecord) {
   QdIndexedPolygons record;
   EXPECT_EQ(Qv_Alloc_IndexedPolygons(&record, 1, 9, 0, 0, 0, 0, 0, 0, 0, 0, 0, CMDEND), 1);
   EXPECT_EQ(Qv_Alloc_IndexedPolygons(&record, 1, 9, 8, -1, 0, 0, 0, 0, 0, 0, 0, CMDEND), 1);
@@ -176,15 +173,15 @@ TEST_F(Mesh, HostsHandOverARecord) {
   EXPECT_FALSE(record.vertices);
   EXPECT_EQ(reports(), "ERR_INDX_VPP_CNT");
 
-  const QvIndexedPolygonsData &mesh = defined();
-  EXPECT_TRUE(mesh.surfaces[0] == qv_current_scene->surfaces.find("red"));
+  const Mesh &mesh = defined();
+  EXPECT_TRUE(mesh.surfaces[0] == g_scene->surfaces.find("red"));
   EXPECT_EQ(mesh.surfaces[0]->users, 1);
   EXPECT_TRUE(mesh[kUTangents].shared);
   EXPECT_EQ(mesh[kColours].at(1).y, 0.5f);
   EXPECT_EQ(lists(mesh, kColours), (Lists{{1, 1, 1, 1, -999, 1, 1, 1, 1}}));
 }
 
-TEST_F(Mesh, ColoursComeInAnyModelOrByName) {
+TEST_F(MeshTest, ColoursComeInAnyModelOrByName) {
   const char *const names[] = {"red", ""};
   const QdColor hsv[] = {{120, 1, 1}, {0, 0, 0.5f}};
   const int32_t indices[] = {1, 2, 1};
@@ -192,9 +189,7 @@ TEST_F(Mesh, ColoursComeInAnyModelOrByName) {
     Qv_Primitive(qk_indexedpolygons, qk_numpolygons, &kOne, CMDSEP, qk_verticesperpoly, &kThree,
                  CMDSEP, qk_vertex, &kEight, kSquare, kHoleCorners, CMDSEP, qk_color, &kTwo, model,
                  colours, indices, CMDEND);
-    return static_cast<IndexedPolygons &>(*qv_current_scene->current_primitive)
-        .mesh[kColours]
-        .data[1];
+    return static_cast<IndexedPolygons &>(*g_scene->current_primitive).mesh[kColours].data[1];
   };
   begin();
   EXPECT_EQ(define(qk_colorname, names).x, 1);
@@ -202,8 +197,8 @@ TEST_F(Mesh, ColoursComeInAnyModelOrByName) {
   end();
 }
 
-TEST_F(Mesh, PolygonsKnowTheirShape) {
-  const QvIndexedPolygonsData mesh =
+TEST_F(MeshTest, PolygonsKnowTheirShape) {
+  const Mesh mesh =
       make_mesh({{0, 0, 0}, {2, 0, 0}, {2, 1, 0}, {1, 1, 0}, {1, 2, 0}, {0, 2, 0}},
                 {{1, 2, 3, 4, 5, 6}, {1, 2, 3}, {1, 2, 3, 6}, {1, 2, 5, -999, 3, 4, 5}, {1, 2, 1}});
   EXPECT_EQ(mesh.flags, (vec<uint8_t>{kConcave, 0, 0, kHasHoles, 0}));
@@ -217,13 +212,13 @@ TEST_F(Mesh, PolygonsKnowTheirShape) {
   EXPECT_EQ(normal.z, 1);
 }
 
-TEST_F(Mesh, MissingValuesCanBeFilledIn) {
-  QvIndexedPolygonsData mesh = make_cube();
+TEST_F(MeshTest, MissingValuesCanBeFilledIn) {
+  Mesh mesh = make_cube();
   mesh[kNormals] = {{{1, 0, 0}}, vec<int32_t>(24, 1)};
   std::fill_n(mesh[kNormals].indices.begin(), 4, kNoValue);
   mesh[kColours] = mesh[kNormals];
-  QV_RemoveNegativeIndicesFromNormalArray(mesh);
-  QV_RemoveNegativeIndicesFromArray(mesh[kColours], {1, 1, 1});
+  fill_missing_normals(mesh);
+  fill_missing_values(mesh[kColours], {1, 1, 1});
   EXPECT_TRUE(is_sound(mesh));
   EXPECT_EQ(mesh[kNormals].at(mesh[kNormals].indices[0]).z, -1);
   EXPECT_EQ(mesh[kColours].indices[3], 2);
@@ -241,27 +236,30 @@ struct Delivered {
   std::string surface;
 };
 
-std::vector<Delivered> deliver(IndexedPolygons &primitive) {
+struct DeliverySink : PolygonSink {
+  DeliverySink() { wants_ = collecting_wants(true, true); }
+  bool polygon(QvPipePoly &p) override {
+    out.push_back({p.num_vertices, p.num_normals, p.num_colours, p.is_hole, p.hole_vertex_count,
+                   p.has_uv != 0, p.plane_normal ? p.plane_normal->z : 0,
+                   p.num_colours ? p.colours[0].a : 1, surface()->name});
+    return true;
+  }
   std::vector<Delivered> out;
-  const intptr_t user[4] = {reinterpret_cast<intptr_t>(&out)};
-  const auto collect = [](QvSendPolyRecord *record) {
-    const QvPipePoly &p = *record->polygon;
-    reinterpret_cast<std::vector<Delivered> *>(record->user1)
-        ->push_back({p.num_vertices, p.num_normals, p.num_colours, p.is_hole, p.hole_vertex_count,
-                     p.has_uv != 0, p.plane_normal ? p.plane_normal->z : 0,
-                     p.num_colours ? p.colours[0].a : 1,
-                     current_surface() ? current_surface()->name : ""});
-  };
-  Send_Primitive_PolyData_To_Host(primitive, collect, user, true, true);
-  return out;
+};
+
+std::vector<Delivered> deliver(IndexedPolygons &primitive) {
+  DeliverySink sink;
+  sink.set_surface(g_scene->surfaces.front());
+  primitive.render(sink);
+  return sink.out;
 }
 
 }  // namespace
 
-TEST_F(Mesh, HolesFollowTheirOutline) {
+TEST_F(MeshTest, HolesFollowTheirOutline) {
   IndexedPolygons primitive(make_mesh({std::begin(kSquare), std::end(kSquare)},
                                       {{1, 2, 3, 4, -999, 5, 6, 7, 8}, {1, 2}, {1, 2, 3}}));
-  QvIndexedPolygonsData &mesh = primitive.mesh;
+  Mesh &mesh = primitive.mesh;
   mesh[kNormals] = {{{0, 0, 1}}, vec<int32_t>(14, 1)};
   mesh[kNormals].indices[4] = kHoleMarker;
   std::fill(mesh[kNormals].indices.end() - 3, mesh[kNormals].indices.end(), kNoValue);
@@ -281,48 +279,46 @@ TEST_F(Mesh, HolesFollowTheirOutline) {
   EXPECT_EQ(polygons[2].normals, 0);
 }
 
-TEST_F(Mesh, PolygonsBringTheirSurfaces) {
+TEST_F(MeshTest, PolygonsBringTheirSurfaces) {
   IndexedPolygons primitive(make_cube());
-  NamedList<Surface_Type> &surfaces = qv_current_scene->surfaces;
+  NamedList<Surface> &surfaces = g_scene->surfaces;
   primitive.mesh.surfaces.resize(6);
   primitive.mesh.surfaces[1] = surfaces.find("red");
   primitive.mesh.surfaces[3] = surfaces.find(kInheritedSurface);
   primitive.mesh.surfaces[4] = surfaces.find("blue");
-  setup_surface_for_render(surfaces.front());
   std::vector<std::string> names;
   for (const Delivered &polygon : deliver(primitive)) names.push_back(polygon.surface);
-  restore_current_surface(nullptr);
   EXPECT_EQ(names, (std::vector<std::string>{"default", "red", "red", "default", "blue", "blue"}));
 }
 
-TEST_F(Mesh, OpacitiesFadeTheColours) {
+TEST_F(MeshTest, OpacitiesFadeTheColours) {
   IndexedPolygons primitive(make_cube());
   primitive.mesh[kColours] = {vec<QdVector>(8), {}, true};
   primitive.mesh[kOpacities] = {{{0.25f, 0, 0}}, vec<int32_t>(24, 1)};
   std::fill_n(primitive.mesh[kOpacities].indices.begin() + 4, 4, kNoValue);
   EXPECT_EQ(deliver(primitive)[0].alpha, 0.25f);
   EXPECT_EQ(deliver(primitive)[1].alpha, 1);
-  qv_current_scene->opt.transparency = false;
+  g_scene->opt.transparency = false;
   EXPECT_EQ(deliver(primitive)[0].alpha, 1);
 }
 
-TEST_F(Mesh, RaysPassThroughHoles) {
-  const QvIndexedPolygonsData mesh = make_mesh({{0, 0, 0},
-                                                {4, 0, 0},
-                                                {4, 4, 0},
-                                                {0, 4, 0},
-                                                {1, 1, 0},
-                                                {2, 1, 0},
-                                                {2, 2, 0},
-                                                {1, 2, 0},
-                                                {0, 0, -1},
-                                                {4, 0, -1},
-                                                {0, 4, -1}},
-                                               {{9, 10, 11}, {1, 2, 3, 4, -999, 5, 6, 7, 8}});
+TEST_F(MeshTest, RaysPassThroughHoles) {
+  const Mesh mesh = make_mesh({{0, 0, 0},
+                               {4, 0, 0},
+                               {4, 4, 0},
+                               {0, 4, 0},
+                               {1, 1, 0},
+                               {2, 1, 0},
+                               {2, 2, 0},
+                               {1, 2, 0},
+                               {0, 0, -1},
+                               {4, 0, -1},
+                               {0, 4, -1}},
+                              {{9, 10, 11}, {1, 2, 3, 4, -999, 5, 6, 7, 8}});
   QdVector hit;
   float distance = -1;
   const auto shoot = [&](float x, float y) {
-    return QV_IndexedPolyRayHitTest(mesh, {x, y, 5}, {0, 0, -1}, hit, distance);
+    return mesh_ray_hit(mesh, {x, y, 5}, {0, 0, -1}, hit, distance);
   };
   EXPECT_EQ(shoot(9, 9), 0);
   EXPECT_EQ(distance, -1);
@@ -337,10 +333,9 @@ TEST_F(Mesh, RaysPassThroughHoles) {
 namespace {
 
 /// Two polygons, of which one has a surface and normals.
-QvIndexedPolygonsData make_example() {
-  QvIndexedPolygonsData mesh =
-      make_mesh({{0, 0, 0}, {1, 0, 0}, {0, 1.5f, 0}}, {{1, 2, 3}, {3, 2, 1}});
-  mesh.surfaces = {nullptr, qv_current_scene->surfaces.find("red")};
+Mesh make_example() {
+  Mesh mesh = make_mesh({{0, 0, 0}, {1, 0, 0}, {0, 1.5f, 0}}, {{1, 2, 3}, {3, 2, 1}});
+  mesh.surfaces = {nullptr, g_scene->surfaces.find("red")};
   mesh[kNormals] = {{{0, 0, 1}}, {1, 1, 1, -1, -1, -1}};
   mesh[kTextures] = {vec<QdVector>(3), {}, true};
   return mesh;
@@ -348,9 +343,9 @@ QvIndexedPolygonsData make_example() {
 
 }  // namespace
 
-TEST_F(Mesh, ListingsShowAllChannels) {
+TEST_F(MeshTest, ListingsShowAllChannels) {
   IndexedPolygons primitive(make_example());
-  primitive.mesh.surfaces[0] = qv_current_scene->surfaces.find(kInheritedSurface);
+  primitive.mesh.surfaces[0] = g_scene->surfaces.find(kInheritedSurface);
   testing::internal::CaptureStdout();
   primitive.list();
   EXPECT_EQ(testing::internal::GetCapturedStdout(),
@@ -373,7 +368,7 @@ TEST_F(Mesh, ListingsShowAllChannels) {
             "\t\t\t\tTexture Coordinates indices shared with vertex indices\n\n");
 }
 
-TEST_F(Mesh, ObjectsAreWrittenAsAScript) {
+TEST_F(MeshTest, ObjectsAreWrittenAsAScript) {
   testing::internal::CaptureStdout();
   write_objects_script(nullptr);
   EXPECT_EQ(testing::internal::GetCapturedStdout(), "No objects are currently defined\n");
@@ -407,20 +402,20 @@ TEST_F(Mesh, ObjectsAreWrittenAsAScript) {
             "Error opening file '" + path("no/such/folder") + "'\n");
 }
 
-TEST_F(Mesh, SceneFilesKeepMeshes) {
-  QvObject &object = *add_object("thing");
-  QvIndexedPolygonsData full =
+TEST_F(MeshTest, SceneFilesKeepMeshes) {
+  Object &object = *add_object("thing");
+  Mesh full =
       make_mesh({std::begin(kSquare), std::end(kSquare)}, {{1, 2, 3, 4, -999, 5, 6, 7, 8}, {1, 2}});
   for (const MeshChannelId id : {kNormals, kColours, kTextures, kUTangents, kVTangents}) {
     full[id] = {vec<QdVector>(8, {1, 0, 0}), {}, true};
   }
   unshare_indices(full, kUTangents);
-  full.surfaces = {nullptr, qv_current_scene->surfaces.find("red")};
+  full.surfaces = {nullptr, g_scene->surfaces.find("red")};
   add_primitive<IndexedPolygons>(std::move(full)).bounding_box = {{0, 0, 0}, {4, 4, 0}};
   EXPECT_GT(check_block(path("mesh.bdf"), object, 0), 0u);
 
   // 40000 vertices need wide indices. Opacities stay behind.
-  QvIndexedPolygonsData large = make_mesh(std::vector<QdVector>(40000), {{1, 2, 40000}});
+  Mesh large = make_mesh(std::vector<QdVector>(40000), {{1, 2, 40000}});
   large[kNormals] = {{{0, 0, 1}}, vec<int32_t>(3, kNoValue)};
   large[kOpacities] = {{{0, 0, 1}}, vec<int32_t>(3, 1)};
   const IndexedPolygons &original = add_primitive<IndexedPolygons>(std::move(large));
@@ -432,8 +427,8 @@ TEST_F(Mesh, SceneFilesKeepMeshes) {
   EXPECT_TRUE(copy[kOpacities].empty());
 }
 
-TEST_F(Mesh, FilesOfOtherTimesAndDamagedOnes) {
-  QvObject &object = *add_object("thing");
+TEST_F(MeshTest, FilesOfOtherTimesAndDamagedOnes) {
+  Object &object = *add_object("thing");
   const QdVector corners[] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
   const auto indices = [](std::initializer_list<int16_t> values) {
     std::vector<std::byte> bytes(2 + 2 * values.size());
@@ -539,8 +534,7 @@ TEST_F(Mesh, FilesOfOtherTimesAndDamagedOnes) {
     if (c.accepted) {
       const auto &mesh = static_cast<const IndexedPolygons &>(*object.primitives[0]).mesh;
       EXPECT_EQ(mesh[kNormals].shared, !old);
-      EXPECT_EQ(mesh.surfaces[0] == qv_current_scene->surfaces.find("red"),
-                std::string(c.surface) == "red");
+      EXPECT_EQ(mesh.surfaces[0] == g_scene->surfaces.find("red"), std::string(c.surface) == "red");
       EXPECT_EQ(bool{mesh.surfaces[1]}, std::string(c.surface) == "red" && c.run > 1);
     }
     object.primitives.clear();
@@ -549,13 +543,13 @@ TEST_F(Mesh, FilesOfOtherTimesAndDamagedOnes) {
 
 // --- value by value ------------------------------------------------------------------------------
 
-TEST_F(Mesh, ScriptsBuildMeshesValueByValue) {
+TEST_F(MeshTest, ScriptsBuildMeshesValueByValue) {
   MeshCounts counts = {.polygons = 2, .indices = 11, .values = {8, 1}, .index_offset = 1};
   counts.clockwise = true;
   MeshBuilder builder(counts);
   for (const QdVector &vertex : kSquare) builder.add_indexedpolygons_point(kVertices, vertex);
   const int32_t first[] = {0, 1, 2, 3, -999, 4, 5, 6}, second[] = {0, 1, 2};
-  builder.add_indexedpolygons_indice(kVertices, first, qv_current_scene->surfaces.find("red"));
+  builder.add_indexedpolygons_indice(kVertices, first, g_scene->surfaces.find("red"));
   builder.add_indexedpolygons_indice(kVertices, second);
   builder.add_indexedpolygons_point(kNormals, {0, 0, 1});
   const int32_t none[] = {-1, -1, -1}, normals[] = {0, 0, 0, 0, -1, 0, 0, 0};
@@ -569,7 +563,7 @@ TEST_F(Mesh, ScriptsBuildMeshesValueByValue) {
   EXPECT_EQ(primitive->bounding_box->maximum.x, 4);
 }
 
-TEST_F(Mesh, WhatDoesNotFitADefinitionIsFatal) {
+TEST_F(MeshTest, WhatDoesNotFitADefinitionIsFatal) {
   using List = std::vector<int32_t>;
   const struct {
     const char *label;

@@ -7,9 +7,9 @@
 #include "geometry/mesh_operations.h"
 
 /// A mesh of polygons that are given by their vertex lists.
-inline qv::QvIndexedPolygonsData make_mesh(std::vector<QdVector> vertices,
-                                           const std::vector<std::vector<int32_t>> &polygons) {
-  qv::QvIndexedPolygonsData mesh;
+inline qv::Mesh make_mesh(std::vector<QdVector> vertices,
+                          const std::vector<std::vector<int32_t>> &polygons) {
+  qv::Mesh mesh;
   mesh[qv::kVertices].data.assign(vertices.begin(), vertices.end());
   for (const auto &corners : polygons) {
     mesh.sizes.push_back(static_cast<uint16_t>(corners.size()));
@@ -20,7 +20,7 @@ inline qv::QvIndexedPolygonsData make_mesh(std::vector<QdVector> vertices,
 }
 
 /// A cube of side 1 whose six faces look outward.
-inline qv::QvIndexedPolygonsData make_cube() {
+inline qv::Mesh make_cube() {
   std::vector<QdVector> vertices;
   for (int i = 0; i < 8; ++i) {
     vertices.push_back({float(i & 1), float(i >> 1 & 1), float(i >> 2 & 1)});
@@ -31,8 +31,7 @@ inline qv::QvIndexedPolygonsData make_cube() {
 }
 
 /// The lists of a channel, polygon by polygon.
-inline std::vector<std::vector<int32_t>> lists(const qv::QvIndexedPolygonsData &mesh,
-                                               qv::MeshChannelId id) {
+inline std::vector<std::vector<int32_t>> lists(const qv::Mesh &mesh, qv::MeshChannelId id) {
   std::vector<std::vector<int32_t>> out;
   for (const qv::MeshPolygon polygon : mesh.polygons()) {
     const auto corners = mesh.corners(id, polygon);

@@ -24,7 +24,7 @@ class MipFileTest : public TextureImageTest {
   }
   /// The texels of a pyramid that has been written; the image itself is gone then.
   std::vector<Texel> save(bool compress) {
-    SceneOptions &options = qv_current_scene->opt;
+    SceneOptions &options = g_scene->opt;
     options.save_mipmaps = true;
     options.compress_mipmaps = compress;
     const TextureImageRef picture = load();

@@ -60,7 +60,7 @@ class Nurb : public LibraryTest {
     return added;
   }
 
-  QvObject *object_;
+  Object *object_;
 };
 
 }  // namespace
@@ -238,9 +238,9 @@ TEST_F(Nurb, ListingsShowTheSettings) {
 }
 
 TEST_F(Nurb, TheCommandBuildsAndRefuses) {
-  qv_current_scene->object_being_defined = nullptr;
+  g_scene->object_being_defined = nullptr;
   Qv_Object_Define("sail", CMDEND);
-  auto &primitives = qv_current_scene->objects.find("sail")->primitives;
+  auto &primitives = g_scene->objects.find("sail")->primitives;
   const QdInt two = 2;
   const float knots[] = {0, 0, 1, 1}, falling[] = {0, 0, 1, 0.5f}, weights[] = {1, 2, 3, 4};
   const QdVector points[] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {1, 1, 0}};

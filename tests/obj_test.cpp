@@ -55,12 +55,11 @@ TEST_F(ExportTest, ObjCountsThroughTheFile) {
 TEST_F(ExportTest, ObjKeepsCornersWithoutNormals) {
   using namespace qv;
   add_object("mixed");
-  QvIndexedPolygonsData mesh =
-      make_mesh({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {1, 1, 0}}, {{1, 2, 3}, {2, 4, 3}});
+  Mesh mesh = make_mesh({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {1, 1, 0}}, {{1, 2, 3}, {2, 4, 3}});
   mesh[kNormals].data.push_back({0, 0, 1});
   mesh[kNormals].indices = {1, 1, 1, kNoValue, kNoValue, kNoValue};
   add_primitive<IndexedPolygons>(std::move(mesh));
-  qv_current_scene->object_being_defined = nullptr;
+  g_scene->object_being_defined = nullptr;
   place("mixed", "mixed", "world", {0, 0, 0});
   ASSERT_EQ(
       run(qk_wavefront, "a.obj", {{"output_material_file", number(0)}, {"line_ending_type", "lf"}}),
@@ -74,7 +73,7 @@ TEST_F(ExportTest, ObjKeepsCornersWithoutNormals) {
 }
 
 TEST_F(ExportTest, MtlHoldsTheSurfacesInUse) {
-  qv::Surface_Type &surface = *qv::qv_current_scene->surfaces.find("a.b");
+  qv::Surface &surface = *qv::g_scene->surfaces.find("a.b");
   surface.use_ambient_colour = surface.use_specular_colour = true;
   surface.ambient_colour = {0.5f, 0.5f, 0.5f, 1};
   surface.specular_colour = {1, 1, 0, 1};

@@ -30,8 +30,8 @@ TEST_F(ExportTest, OpenglNamesAreC) {
 
 TEST_F(ExportTest, OpenglMaterialsFollowTheSurfaces) {
   using namespace qv;
-  Surface_Type &first = *qv_current_scene->surfaces.find("a.b");
-  Surface_Type &second = *qv_current_scene->surfaces.find("a_b");
+  Surface &first = *g_scene->surfaces.find("a.b");
+  Surface &second = *g_scene->surfaces.find("a_b");
   first.shininess = 5;
   const auto blocks = [&] {
     EXPECT_EQ(run(qk_opengl, "s.c", {{"output_materials", number(1)}}), 0);

@@ -12,7 +12,7 @@ namespace {
 
 class OptionsTest : public LibraryTest {
  protected:
-  SceneOptions &opt = qv_current_scene->opt;
+  SceneOptions &opt = g_scene->opt;
 
   /// Sets options and answers what was reported, without the lists of allowed words.
   template <class... Slots>
@@ -129,7 +129,7 @@ TEST_F(OptionsTest, Resolution) {
     EXPECT_EQ(set("resolution", size), good ? "" : "ERR_SCR_REZ") << x << " " << y;
     if (good) expected = {x, y};
     EXPECT_EQ(numbers("resolution"), expected);
-    EXPECT_EQ(qv_render_state.x_resolution, expected[0] > 0 ? expected[0] : 640);
+    EXPECT_EQ(g_render_state.x_resolution, expected[0] > 0 ? expected[0] : 640);
   }
 }
 

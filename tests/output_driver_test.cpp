@@ -9,8 +9,8 @@
 
 namespace {
 
+using qv::g_scene;
 using qv::OutputDriver;
-using qv::qv_current_scene;
 
 QdShort succeed(QvRenderState *) {
   return 0;
@@ -20,7 +20,7 @@ QdShort take_row(QvRenderState *, const QvScanlineInfo *) {
 }
 
 OutputDriver *find(const char *name) {
-  return qv_current_scene->output_drivers.find(name);
+  return g_scene->output_drivers.find(name);
 }
 
 void define_host_driver(const char *name, const char *description = "host") {
@@ -54,7 +54,7 @@ TEST_F(OutputDriverTest, OptionStringsAreMerged) {
   for (const auto &test : kCases) {
     SCOPED_TRACE(test.text);
     OutputDriver driver("driver");
-    driver.QV_Update_OD_Option_List(test.text);
+    driver.update_options(test.text);
     EXPECT_EQ(options_of(driver), test.options);
     EXPECT_EQ(reports(), test.reports);
   }
@@ -91,7 +91,7 @@ TEST_F(OutputDriverTest, FileDriverTakesTheHostsSettings) {
   EXPECT_EQ(mode, qk_rgb);
   ASSERT_EQ(options->count, 1);
   EXPECT_STREQ(options->values[0], "off");
-  EXPECT_EQ(qv_current_scene->opt.display_mode, qv::tok::USERDEFINED);
+  EXPECT_EQ(g_scene->opt.display_mode, qv::tok::USERDEFINED);
 }
 
 TEST_F(OutputDriverTest, DescriptionIdentifiesTheCallbacks) {
@@ -156,9 +156,9 @@ TEST_F(OutputDriverTest, ListingNamesWhatIsSet) {
 
 TEST_F(OutputDriverTest, RemovedDriverIsGone) {
   define_host_driver("screen");
-  qv::QV_Delete_OutputDriver("screen");
+  qv::delete_output_driver("screen");
   EXPECT_EQ(find("screen"), nullptr);
-  qv::QV_Delete_OutputDriver("screen");
+  qv::delete_output_driver("screen");
   EXPECT_EQ(reports(), "ERR_FIND_OUTPUT_DRIVER");
 }
 

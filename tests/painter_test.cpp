@@ -35,33 +35,33 @@ class PainterTest : public LibraryTest {
   PainterTest() {
     Qv_Output_Driver("screen", qk_userdefined, "host", qk_od_fn_close, accept, qk_od_fn_initialize,
                      accept, qk_od_fn_outputscanline, take_row, CMDEND);
-    SceneOptions &opt = qv_current_scene->opt;
+    SceneOptions &opt = g_scene->opt;
     opt.display_mode = tok::USERDEFINED;
     opt.resolution_x = kWidth;
     opt.resolution_y = kHeight;
-    qv_current_scene->quiet = true;
+    g_scene->quiet = true;
     Qv_Object_Define("ball", CMDEND);
     Qv_Primitive(qk_sphere, CMDEND);
     Qv_Object_End(CMDEND);
     Qv_Object_Define("box", CMDEND);
     Qv_Primitive(qk_box, CMDEND);
     Qv_Object_End(CMDEND);
-    QvLight &lamp = qv_current_scene->lights.add("lamp");
+    Light &lamp = g_scene->lights.add("lamp");
     lamp.settings.model = tok::LIGHT_DIRECTION;
     lamp.settings.shine_from = {1, 2, 3};
   }
 
   static void place(const char *object, const char *name, const QdVector &where, QvRgba colour) {
-    Surface_Type &surface = qv_current_scene->surfaces.add(name);
+    Surface &surface = g_scene->surfaces.add(name);
     surface.colour = colour;
-    QvInstance &instance = *add_instance(object, name);
+    Instance &instance = *add_instance(object, name);
     instance.surface = &surface;
     make_translate_matrix(instance.matrix, where, false);
     attach_child(tok::INSTANCE, "world", name);
   }
   static Picture render(Code method) {
     g_picture = {};
-    qv_current_scene->opt.render_level = method;
+    g_scene->opt.render_level = method;
     render_world();
     return g_picture;
   }
@@ -73,7 +73,7 @@ class PainterTest : public LibraryTest {
 }  // namespace
 
 TEST_F(PainterTest, ShowsWhatTheZBufferShows) {
-  qv_current_scene->active_camera->settings.look_from = {2, 3, 7};
+  g_scene->active_camera->settings.look_from = {2, 3, 7};
   place("box", "near", {1, 0, 3}, {1, 0, 0, 1});
   place("ball", "middle", {0, 0, 0}, {0, 1, 0, 1});
   place("box", "far", {-1, 0, -3}, {0, 0, 1, 1});
@@ -81,8 +81,8 @@ TEST_F(PainterTest, ShowsWhatTheZBufferShows) {
        {tok::OFF, tok::FLAT_SHADING, tok::GOURAUD_SHADING, tok::SMOOTH_SHADING}) {
     for (const bool antialias : {false, true}) {
       SCOPED_TRACE(testing::Message() << "shading " << shading << " antialias " << antialias);
-      qv_current_scene->opt.shading = shading;
-      qv_current_scene->opt.antialias = antialias;
+      g_scene->opt.shading = shading;
+      g_scene->opt.antialias = antialias;
       const Picture expected = render(tok::ZBUFFER), seen = render(tok::PAINTERS);
       EXPECT_EQ(reports(), "");
       ASSERT_EQ(seen.pixels.size(), static_cast<size_t>(kWidth * kHeight));
@@ -98,8 +98,8 @@ TEST_F(PainterTest, ShowsWhatTheZBufferShows) {
 }
 
 TEST_F(PainterTest, DrawsByTheMeanDepthOfAllVertices) {
-  qv_current_scene->opt.shading = tok::OFF;
-  qv_current_scene->active_camera->settings.look_from = {0, 0, 10};
+  g_scene->opt.shading = tok::OFF;
+  g_scene->active_camera->settings.look_from = {0, 0, 10};
   const auto add = [](const char *name, float z0, float z1, QvRgba colour) {
     Qv_Object_Define(name, CMDEND);
     Qv_Polygon_Begin(CMDEND);
@@ -119,11 +119,11 @@ TEST_F(PainterTest, DrawsByTheMeanDepthOfAllVertices) {
 
 TEST_F(PainterTest, OpacityCountsWithTransparencyOnly) {
   place("box", "glass", {0, 0, 0}, {1, 0, 0, 1});
-  Surface_Type &glass = *qv_current_scene->surfaces.find("glass");
+  Surface &glass = *g_scene->surfaces.find("glass");
   glass.face_opacity = 0.3f;
   glass.luminous = 1;
   glass.diffuse = glass.specular = glass.ambient = 0;
-  SceneOptions &opt = qv_current_scene->opt;
+  SceneOptions &opt = g_scene->opt;
   opt.background.colour = {1, 1, 1, 1};
   for (const Code method : {tok::ZBUFFER, tok::PAINTERS}) {
     for (const Code shading : {tok::OFF, tok::FLAT_SHADING, tok::GOURAUD_SHADING}) {
@@ -144,9 +144,9 @@ TEST_F(PainterTest, ASurfaceCanBeLitInAnUnshadedScene) {
   const auto middle = [] {
     return render(tok::ZBUFFER).pixels[kHeight / 2 * kWidth + kWidth / 2].r;
   };
-  SceneOptions &opt = qv_current_scene->opt;
+  SceneOptions &opt = g_scene->opt;
   opt.shading = tok::OFF;
-  qv_current_scene->surfaces.find("box")->shading_override = tok::FLAT_SHADING;
+  g_scene->surfaces.find("box")->shading_override = tok::FLAT_SHADING;
   const float lit = middle();
   opt.shading = tok::FLAT_SHADING;
   EXPECT_EQ(lit, middle());

@@ -6,7 +6,6 @@
 #include "core/report.h"
 #include "geometry/polygon.h"
 #include "recording_method.h"
-#include "render/display_area.h"
 #include "render/render.h"
 
 namespace qv {
@@ -15,27 +14,27 @@ namespace {
 class RenderPassTest : public PassTest {
  protected:
   /// An object of one triangle around the origin, which faces the eye.
-  static QvObject &triangle(const char *name) {
-    QvObject &object = *add_object(name);
+  static Object &triangle(const char *name) {
+    Object &object = *add_object(name);
     add_triangle(object);
-    qv_current_scene->defining_object = false;
+    g_scene->defining_object = false;
     return object;
   }
-  static QvPrimitiveEntry &add_triangle(QvObject &object) {
+  static Primitive &add_triangle(Object &object) {
     auto polygon = std::make_unique<Polygon>();
     for (const QdVector &v : {QdVector{-1, -1, 0}, {1, -1, 0}, {0, 1, 0}}) polygon->add_vertex(v);
     return *object.primitives.emplace_back(std::move(polygon));
   }
-  static QvInstance &place(const char *name, const char *object, const char *parent = "world",
-                           float x = 0) {
-    QvInstance &instance = *add_instance(object, name);
+  static Instance &place(const char *name, const char *object, const char *parent = "world",
+                         float x = 0) {
+    Instance &instance = *add_instance(object, name);
     instance.matrix.m[3][0] = x;
     if (parent) attach_child(tok::INSTANCE, parent, name);
     return instance;
   }
   /// An instance that can have children.
-  static QvInstance &place_node(const char *name, float x) {
-    QvInstance &node = *create_null_instance(name);
+  static Instance &place_node(const char *name, float x) {
+    Instance &node = *create_null_instance(name);
     node.matrix.m[3][0] = x;
     attach_child(tok::INSTANCE, "world", name);
     return node;
@@ -65,7 +64,7 @@ TEST_F(RenderPassTest, DrawsTheTreeWithItsMatrices) {
   EXPECT_NEAR(first_x(1), 2, 1e-5f);
   EXPECT_EQ(drawn(), "a b ");
   EXPECT_EQ(g_host.finished, 1);
-  EXPECT_FALSE(is_pipeline_open());
+  EXPECT_FALSE(running_pass());
 
   render_instance_subtree("b");
   EXPECT_NEAR(first_x(0), 2, 1e-5f);
@@ -94,18 +93,17 @@ TEST_F(RenderPassTest, LeavesOutWhatIsHiddenOutOfViewOrNotSelected) {
   EXPECT_EQ(drawn(), "a border c ");
 
   // An extruded polygon reaches out of its box, so the box decides nothing.
-  Surface_Type &thick = qv_current_scene->surfaces.add("thick");
+  Surface &thick = g_scene->surfaces.add("thick");
   thick.render_model.emplace().extrude.enabled = true;
-  qv_current_scene->objects.find("t")->primitives.push_back(
-      std::make_unique<SurfaceSwitch>(&thick));
+  g_scene->objects.find("t")->primitives.push_back(std::make_unique<SurfaceSwitch>(&thick));
   render_world();
   EXPECT_FALSE(g_host.polygons.at(0).inside_view);
 }
 
 TEST_F(RenderPassTest, SurfacesAndMatricesOfPrimitives) {
-  QvObject &object = triangle("t");
-  Surface_Type &red = qv_current_scene->surfaces.add("red");
-  Surface_Type &own = qv_current_scene->surfaces.add("own");
+  Object &object = triangle("t");
+  Surface &red = g_scene->surfaces.add("red");
+  Surface &own = g_scene->surfaces.add("own");
   QdMatrix shifted = kIdentity;
   shifted.m[3][0] = 3;
   add_triangle(object).matrix = shifted;
@@ -126,20 +124,20 @@ TEST_F(RenderPassTest, DisplayIgnoresTheHierarchy) {
   place("a", "t", nullptr, 1);
   create_null_instance("node")->matrix.m[3][0] = 5;  // not below "world", which would ask back
   place("b", "t", "node", 2);
-  qv_current_scene->groups.add("g").members.append(*qv_current_scene->instances.find("b"));
-  qv_current_scene->groups.add("empty");
+  g_scene->groups.add("g").members.append(*g_scene->instances.find("b"));
+  g_scene->groups.add("empty");
   display_all_with_show_check();
   EXPECT_NEAR(first_x(1), 1, 1e-5f);
   EXPECT_EQ(drawn(), "a b ");
-  display_instance(*qv_current_scene->instances.find("a"));
+  display_instance(*g_scene->instances.find("a"));
   EXPECT_EQ(drawn(), "a ");
-  display_group(*qv_current_scene->groups.find("g"));
+  display_group(*g_scene->groups.find("g"));
   EXPECT_EQ(drawn(), "b ");
-  display_group(*qv_current_scene->groups.find("empty"));
+  display_group(*g_scene->groups.find("empty"));
   EXPECT_EQ(reports(), "ERR_GRP_DISP");
 }
 
-TEST_F(RenderPassTest, AnAreaIsSeenByACameraOfItsOwn) {
+TEST_F(RenderPassTest, AnAreaIsAPictureOfItsOwn) {
   triangle("t");
   place("a", "t");
   const auto area = [](float x0, float y0, float x1, float y1) {
@@ -149,10 +147,7 @@ TEST_F(RenderPassTest, AnAreaIsSeenByACameraOfItsOwn) {
   area(0.25f, 0.25f, 0.75f, 0.75f);
   EXPECT_EQ(g_host.width, 320);
   EXPECT_EQ(g_host.height, 240);
-  EXPECT_NE(g_host.camera, "default");
   EXPECT_NEAR(g_host.polygons.at(0).ndc[0].x, 0.3f, 1e-4f);
-  EXPECT_EQ(qv_current_scene->active_camera->name, "default");
-  EXPECT_EQ(qv_current_scene->cameras.size(), 1u);
 
   area(0.5f, 0, 1, 1);
   EXPECT_NEAR(g_host.polygons.at(1).ndc[0].x, 0, 1e-4f);  // clipped at the middle
@@ -173,33 +168,67 @@ TEST_F(RenderPassTest, AnyWayOutOfAPassLeavesTheNextOneRight) {
     render_world();
     EXPECT_EQ(drawn(), "a b ");
     EXPECT_EQ(g_host.finished, 1);
-    EXPECT_EQ(g_host.camera, "default");
-    EXPECT_EQ(qv_current_scene->cameras.size(), 1u);
+    EXPECT_EQ(g_host.width, 640);
     EXPECT_EQ(reports(), "");
   };
 
   // A fatal report out of the method, whose handler throws.
   g_host.on_polygon = [] { report(Severity::fatal, "FATAL_USER_ABORT", "a test"); };
   EXPECT_THROW(display_area(1, crop), FatalReport);
-  EXPECT_FALSE(is_pipeline_open());
+  EXPECT_FALSE(running_pass());
   EXPECT_EQ(g_host.ends, 1);
   EXPECT_EQ(reports(), "FATAL_USER_ABORT");
   expect_next_is_right();
 
   g_host.on_polygon = [] { throw 1; };
   EXPECT_THROW(display_area(1, crop), int);
-  EXPECT_FALSE(is_pipeline_open());
+  EXPECT_FALSE(running_pass());
   expect_next_is_right();
 
   // A host written in C jumps. Nothing between here and there owns memory.
   static std::jmp_buf way_out;
   g_host.on_poll = [](QdInt *) { std::longjmp(way_out, 1); };
-  ASSERT_TRUE(open_pipeline());
   if (setjmp(way_out) == 0) {
-    qv_current_scene->objects.find("t")->primitives[0]->render();
+    render_world();
     ADD_FAILURE();
   }
   expect_next_is_right();
+}
+
+TEST_F(RenderPassTest, AnotherPassCanRunWithinOne) {
+  struct Memory : ImageTarget {
+    explicit Memory(std::vector<bool> &rows) : rows(rows) {}
+    void row(int row, int, const QvRgba *line) override {
+      rows.resize(std::max<size_t>(rows.size(), row + 1));
+      rows[row] = line && line[5].a > 0;
+    }
+    std::vector<bool> &rows;
+  };
+  triangle("t");
+  place("a", "t");
+  place("b", "t").surface = &g_scene->surfaces.add("glass");
+  static std::vector<bool> rows;
+  rows.clear();
+  g_host.on_polygon = [] {
+    if (!rows.empty()) return;
+    const QvRenderState before = g_render_state;
+    Qv_Reset_User_Interrupt_Handler();  // the z-buffer itself draws this one
+    PassRequest request;
+    request.options.resolution_x = request.options.resolution_y = 11;
+    request.camera.emplace().look_from = {0, 0, 5};
+    request.camera->window_width = request.camera->window_height = 2;
+    request.target = std::make_unique<Memory>(rows);
+    request.leaves_out = [](const Instance &instance) { return instance.name == "b"; };
+    EXPECT_TRUE(render_pass(std::move(request)));
+    Qv_Set_User_Interrupt_Handler(take_part_in_pass);
+    EXPECT_EQ(g_render_state.x_resolution, before.x_resolution);
+  };
+  render_world();
+  EXPECT_EQ(rows.size(), 11u);
+  EXPECT_TRUE(rows[5]);
+  EXPECT_EQ(drawn(), "a b ");
+  EXPECT_EQ(g_host.finished, 1);
+  EXPECT_EQ(reports(), "");
 }
 
 TEST_F(RenderPassTest, CountsWhatItHasDone) {
@@ -215,7 +244,7 @@ TEST_F(RenderPassTest, CountsWhatItHasDone) {
 }
 
 TEST_F(RenderPassTest, ReportsAMethodThatThereIsNot) {
-  qv_current_scene->opt.render_level = tok::SPHERE;
+  g_scene->opt.render_level = tok::SPHERE;
   render_world();
   EXPECT_EQ(reports(), "ERR_RENDER_LEVEL");
   EXPECT_EQ(g_host.starts, 0);
@@ -232,7 +261,7 @@ TEST_F(RenderPassTest, RayTracingFindsTheBoxesAndShowsTheBackground) {
   };
   Qv_Output_Driver("screen", qk_userdefined, "host", qk_od_fn_close, accept, qk_od_fn_initialize,
                    accept, qk_od_fn_flush, accept, qk_od_fn_outputscanline, take_row, CMDEND);
-  SceneOptions &opt = qv_current_scene->opt;
+  SceneOptions &opt = g_scene->opt;
   opt.display_mode = tok::USERDEFINED;
   opt.render_level = tok::RAYTRACE;
   opt.resolution_x = opt.resolution_y = 7;
@@ -241,10 +270,10 @@ TEST_F(RenderPassTest, RayTracingFindsTheBoxesAndShowsTheBackground) {
   create_null_object("holder");
   place("part", "t", nullptr, 3);
   attach_child(tok::OBJECT, "holder", "part");
-  QvInstance &one = place("one", "holder", "world", 10);
-  QvInstance &two = place("two", "holder", "world", 20);
-  QvInstance &node = place_node("node", 10);
-  QvInstance &child = place("child", "t", "node", 100);
+  Instance &one = place("one", "holder", "world", 10);
+  Instance &two = place("two", "holder", "world", 20);
+  Instance &node = place_node("node", 10);
+  Instance &child = place("child", "t", "node", 100);
   render_world();
   EXPECT_EQ(reports(), "");
   EXPECT_EQ(rows, 7);

@@ -9,7 +9,7 @@ class Patch : public LibraryTest {
  protected:
   Patch() { object_ = add_object("shapes"); }
 
-  QvObject *object_;
+  Object *object_;
 };
 
 /// A hilly grid.
@@ -53,7 +53,7 @@ TEST_F(Patch, BezierPatchesFollowTheBernsteinPolynomials) {
       EXPECT_LT(distance(polygon.vertices[corner], vector_to_point(expected)), 1e-5);
     }
   }
-  qv_current_scene->opt.subdivisions.triangles = true;
+  g_scene->opt.subdivisions.triangles = true;
   EXPECT_EQ(capture(*patch).size(), 72u);
 }
 
@@ -189,7 +189,7 @@ class PatchCommand : public LibraryTest {
     Qv_Primitive(qk_patch, qk_numuctrlpnts, &u_points, CMDSEP, qk_numvctrlpnts, &v_points, CMDSEP,
                  qk_ubasis, u_basis, CMDSEP, qk_vbasis, qk_beta2, CMDSEP, args..., CMDEND);
   }
-  auto &primitives() { return qv_current_scene->objects.find("pot")->primitives; }
+  auto &primitives() { return g_scene->objects.find("pot")->primitives; }
 
   const std::vector<QdVector> points_ = std::vector<QdVector>(100);
 };

@@ -1,30 +1,24 @@
 // What the pipeline makes of a polygon on its way to the render method.
-#include "geometry/pipeline.h"
+#include "render/pipeline.h"
 
 #include <cmath>
 #include <filesystem>
 #include <fstream>
 
 #include "core/library.h"
-#include "core/services.h"
 #include "recording_method.h"
-#include "render/view.h"
 
 namespace qv {
 namespace {
 
 class PipelineTest : public PassTest {
  protected:
-  void open() {
-    ASSERT_TRUE(open_pipeline());
-    g_pass.instance = &qv_current_scene->instances.front();
-    set_instance_view_matrices(kIdentity, kIdentity);
-  }
-  static bool send(const std::vector<QvPoint> &points) {
-    PipeArrays &arrays = pipe_reserve(static_cast<int>(points.size()));
+  bool send(const std::vector<QvPoint> &points) {
+    Pipeline &pipeline = pass_->pipeline;
+    PolygonArrays &arrays = pipeline.reserve(static_cast<int>(points.size()));
     std::ranges::copy(points, arrays.vertices.begin());
-    QvPipePoly poly = init_pipe_poly(static_cast<int>(points.size()));
-    return render_polygon(poly);
+    QvPipePoly poly = pipeline.new_polygon(static_cast<int>(points.size()));
+    return pipeline.send(poly);
   }
   /// Faces the eye at z = 0.
   static std::vector<QvPoint> square() {
@@ -40,8 +34,9 @@ class PipelineTest : public PassTest {
 }  // namespace
 
 TEST_F(PipelineTest, HandsOnPolygonsAsTheEyeSeesThem) {
+  Surface &surface = g_scene->surfaces.front();
+  surface.colour = {0.5f, 0.25f, 1, 1};
   open();
-  g_pipe_wants.colour = {0.5f, 0.25f, 1, 1};
   ASSERT_TRUE(send(square()));
   ASSERT_EQ(g_host.polygons.size(), 1u);
   const SeenPolygon &seen = g_host.polygons[0];
@@ -58,7 +53,7 @@ TEST_F(PipelineTest, HandsOnPolygonsAsTheEyeSeesThem) {
   EXPECT_EQ(seen.surface, "default");
 
   // Stages may share what a polygon points at.
-  EXPECT_EQ(g_pipe.vertices[0].z, 0);
+  EXPECT_EQ(pass_->pipeline.reserve(4).vertices[0].z, 0);
 }
 
 TEST_F(PipelineTest, AMirroredPolygonKeepsItsSides) {
@@ -66,7 +61,7 @@ TEST_F(PipelineTest, AMirroredPolygonKeepsItsSides) {
   for (const float across : {1.0f, -1.0f}) {
     QdMatrix matrix = kIdentity;
     matrix.m[0][0] = across;
-    set_instance_view_matrices(matrix, matrix);
+    pass_->pipeline.stand_at(matrix);
     ASSERT_TRUE(send(square()));
     EXPECT_EQ(g_host.polygons.back().plane.normal.z, -1) << across;
   }
@@ -92,24 +87,34 @@ TEST_F(PipelineTest, CullsTheSideThatSceneAndInstanceAskFor) {
       {OFF, DISABLED, false, true, true},    {BACK, DISABLED, false, true, false},
       {FRONT, DISABLED, false, false, true}, {BACK, OFF, false, true, true},
       {OFF, FRONT, false, false, true},      {FRONT, BACK, false, true, false},
-      {BACK, DISABLED, true, false, true},   {OFF, FRONT, true, true, false},
+      {BACK, DISABLED, true, true, false},   {OFF, FRONT, true, false, true},
   };
-  open();
-  QvInstance &instance = *add_instance(create_null_object("o")->name, "i");
+  Instance &instance = *add_instance(create_null_object("o")->name, "i");
   for (const auto &c : kCases) {
-    qv_current_scene->opt.culling = c.scene;
+    PassRequest request;
+    request.options.culling = c.scene;
+    if (c.mirrored) request.mirror = {{0, 0, 0}, {1, 0, 0}};
     instance.culling_override = c.instance;
-    g_pass.mirrored = c.mirrored;
-    g_pass.culled_side = culled_side_of(instance);
-    EXPECT_EQ(send(square()), c.shows_front) << c.scene << ' ' << c.instance;
-    EXPECT_EQ(send(square_from_behind()), c.shows_back) << c.scene << ' ' << c.instance;
+    pass_.emplace(std::move(request));
+    ASSERT_TRUE(pass_->open());
+    pass_->clips = false;
+    pass_->pipeline.begin_instance(instance, nullptr, false);
+    pass_->pipeline.stand_at(kIdentity);
+    SCOPED_TRACE(testing::Message() << c.scene << ' ' << c.instance);
+    EXPECT_EQ(send(square()), c.shows_front);
+    EXPECT_EQ(send(square_from_behind()), c.shows_back);
+    close();
   }
 
-  std::ranges::copy(square_from_behind(), pipe_reserve(4).vertices.begin());
-  g_pass.culled_side = 1;
-  QvPipePoly hole = init_pipe_poly(4);
+  open();
+  g_scene->instances.front().culling_override = BACK;
+  pass_->pipeline.begin_instance(g_scene->instances.front(), nullptr, false);
+  pass_->pipeline.stand_at(kIdentity);
+  std::ranges::copy(square_from_behind(), pass_->pipeline.reserve(4).vertices.begin());
+  QvPipePoly hole = pass_->pipeline.new_polygon(4);
+  EXPECT_FALSE(pass_->pipeline.send(hole));
   hole.is_hole = 1;
-  EXPECT_TRUE(render_polygon(hole));
+  EXPECT_TRUE(pass_->pipeline.send(hole));
 }
 
 TEST_F(PipelineTest, DropsWhatCannotBeSeen) {
@@ -122,7 +127,7 @@ TEST_F(PipelineTest, DropsWhatCannotBeSeen) {
   EXPECT_EQ(reports(), "ERR_2FEWVERT");
 
   // A box that lies about what is in it must not bring a point at the eye into the projection.
-  g_pass.inside_view = true;
+  pass_->pipeline.set_inside_view(true);
   EXPECT_FALSE(send({{2, 3, 10, 1}, {1, 0, 0, 1}, {1, 1, 5, 1}}));
   EXPECT_EQ(reports(), "FATAL_PERS_BLOWUP");
   EXPECT_TRUE(g_host.polygons.empty());
@@ -135,13 +140,13 @@ TEST_F(PipelineTest, RefusesCountsThatDoNotFit) {
   } kCases[] = {{0, 3, "ERR_COLOURS_NE"}, {2, 1, "ERR_NORM_NE"}};
   for (const auto &c : kCases) {
     open();
-    pipe_reserve(4);
-    QvPipePoly poly = init_pipe_poly(4);
+    pass_->pipeline.reserve(4);
+    QvPipePoly poly = pass_->pipeline.new_polygon(4);
     poly.num_normals = c.normals;
     poly.num_colours = c.colours;
-    EXPECT_THROW(render_polygon(poly), FatalReport);
+    EXPECT_THROW(pass_->pipeline.send(poly), FatalReport);
     EXPECT_EQ(reports(), c.label);
-    EXPECT_FALSE(is_pipeline_open());
+    EXPECT_FALSE(running_pass());
   }
 }
 
@@ -160,13 +165,13 @@ TEST_F(PipelineTest, TakesPolygonsOfAnySize) {
 }
 
 TEST_F(PipelineTest, AnUnshadedTransparentColourIsWeighted) {
+  g_scene->surfaces.front().face_opacity = 0.25f;
   open();
-  qv_current_scene->surfaces.front().face_opacity = 0.25f;
-  setup_surface_for_render(qv_current_scene->surfaces.front());
   send(square());
   EXPECT_EQ(g_host.polygons.at(0).colours[0].r, 0.25f);
-  qv_current_scene->opt.transparency = false;
-  setup_surface_for_render(qv_current_scene->surfaces.front());
+  close();
+  g_scene->opt.transparency = false;
+  open();
   send(square());
   EXPECT_EQ(g_host.polygons.at(1).colours[0].r, 1);
 }
@@ -184,12 +189,12 @@ TEST_F(PipelineTest, AsksTheHostAfterEachPolygon) {
 TEST_F(PipelineTest, ListsPolygonsForDebugging) {
   const std::filesystem::path before = std::filesystem::current_path();
   std::filesystem::current_path(folder());
-  qv_current_scene->opt.debug_selector = -888;
+  g_scene->opt.debug_selector = -888;
   open();
   send(square());
   send({{0, 0, 0, 1}, {20, 0, 0, 1}, {0, 20, 0, 1}});
   send({{20, 0, 0, 1}, {21, 0, 0, 1}, {21, 1, 0, 1}});
-  close_pipeline();
+  pass_->finish();
   std::filesystem::current_path(before);
   std::ifstream file(path("debug.log"));
   const std::string text(std::istreambuf_iterator<char>(file), {});

@@ -31,18 +31,18 @@ const Silhouette &render() {
 
 TEST_F(ExportTest, PovRayShowsTheSameSilhouette) {
   using namespace qv;
-  SceneOptions &opt = qv_current_scene->opt;
+  SceneOptions &opt = g_scene->opt;
   opt.resolution_x = kWidth;
   opt.resolution_y = kHeight;
   opt.display_mode = tok::USERDEFINED;
   // Seen from the side and with a roll, so that a mirrored or shifted picture would show.
-  Camera_Type::Settings &camera = qv_current_scene->active_camera->settings;
+  Camera::Settings &camera = g_scene->active_camera->settings;
   camera.look_from = {-4, 9, 19};
   camera.look_at = {6, 0, 0};
   camera.look_up = {0.3f, 1, 0};
   camera.form_mapping_type = tok::TYPE4;
-  for (Surface_Type &surface : qv_current_scene->surfaces) surface.ambient = 1;
-  qv_current_scene->surfaces.find("a.b")->index_of_refraction = 1.5f;
+  for (Surface &surface : g_scene->surfaces) surface.ambient = 1;
+  g_scene->surfaces.find("a.b")->index_of_refraction = 1.5f;
 
   ASSERT_EQ(run(qk_pov, "s.pov"), 0);
   EXPECT_EQ(reports(), "INFO_EXPORT_POV_DIR_LITE");
@@ -71,16 +71,16 @@ TEST_F(ExportTest, PovNamesAndGroups) {
   using namespace qv;
   const std::string long_name(50, 'n');
   for (const char *name : {"brick wall", "brick_wall", "red", "3d", "pov_default"}) {
-    qv_current_scene->surfaces.add(name);
+    g_scene->surfaces.add(name);
   }
-  qv_current_scene->surfaces.add(long_name);
+  g_scene->surfaces.add(long_name);
   add_object("flag");
-  const QvIndexedPolygonsData triangle = make_mesh({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{1, 2, 3}});
+  const Mesh triangle = make_mesh({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{1, 2, 3}});
   for (const char *surface : {"a.b", "a.b", "red"}) {
-    set_object_surface(*qv_current_scene->surfaces.find(surface));
+    set_object_surface(*g_scene->surfaces.find(surface));
     add_primitive<IndexedPolygons>(triangle).matrix = translation({0, 0, 0});
   }
-  qv_current_scene->object_being_defined = nullptr;
+  g_scene->object_being_defined = nullptr;
   place("flag", "flag\n}", "world", {0, 0, 0});
   ASSERT_EQ(run(qk_pov, "s.pov", {{"line_ending_type", "lf"}}), 0);
   const std::string text = text_of("s.pov");

@@ -99,14 +99,14 @@ inline bool read_primitive(std::span<const unsigned char> bytes) {
 
 /// Writes a primitive's block, reads it back as the same, and feeds damaged copies to the reader.
 /// Answers the size of the block.
-inline size_t check_block(const std::string &path, QvObject &object, size_t index) {
-  QvPrimitiveEntry &original = *object.primitives[index];
+inline size_t check_block(const std::string &path, Object &object, size_t index) {
+  Primitive &original = *object.primitives[index];
   const auto bytes = written(path, [&](BdfWriter &file) { original.write(file); });
   if (!read_primitive(bytes)) {
     ADD_FAILURE();
     return 0;
   }
-  QvPrimitiveEntry &copy = *object.primitives.back();
+  Primitive &copy = *object.primitives.back();
   EXPECT_EQ(copy.kind, original.kind);
   EXPECT_EQ(written(path, [&](BdfWriter &file) { copy.write(file); }), bytes);
   EXPECT_EQ(capture(copy).size(), capture(original).size());

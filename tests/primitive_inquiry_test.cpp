@@ -19,7 +19,7 @@ class PrimitiveInquiry : public LibraryTest {
     cube.mesh[kNormals].data = {{0, 0, 1}};
     cube.mesh[kNormals].indices.assign(24, 1);
     add_object("empty");
-    qv_current_scene->object_being_defined = nullptr;
+    g_scene->object_being_defined = nullptr;
   }
 };
 

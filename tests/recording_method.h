@@ -13,7 +13,7 @@ struct SeenPolygon {
   std::vector<QvPoint> eye, ndc;
   std::vector<QvRgba> colours;
   std::string instance, surface;
-  qv::QvPipeFacet plane;
+  qv::FacePlane plane;
   uint8_t single_values;
   bool inside_view;
 };
@@ -24,7 +24,6 @@ struct PassHost {
   int finished = 0;  ///< pictures
   int starts = 0, ends = 0, polls = 0;
   int width = 0, height = 0;  ///< of the last picture
-  std::string camera;
   void (*on_polygon)() = nullptr;
   void (*on_poll)(QdInt *answer) = nullptr;
 };
@@ -32,17 +31,18 @@ inline PassHost g_host;
 
 class RecordingMethod : public qv::RenderMethod {
  public:
+  using RenderMethod::RenderMethod;
   void polygon(const qv::ScreenPolygon &polygon) override {
     const QvPipePoly &poly = polygon.poly;
     const int n = poly.num_vertices;
     g_host.polygons.push_back({{poly.vertices, poly.vertices + n},
                                {polygon.ndc, polygon.ndc + n},
                                {poly.colours, poly.colours + poly.num_colours},
-                               polygon.instance ? polygon.instance->name : "",
+                               polygon.place.instance ? polygon.place.instance->name : "",
                                polygon.surface.name,
                                polygon.plane,
                                poly.single_value_flags,
-                               qv::g_pass.inside_view});
+                               pass_.pipeline.is_inside_view()});
     if (g_host.on_polygon) g_host.on_polygon();
   }
   void finish() override { ++g_host.finished; }
@@ -51,10 +51,10 @@ class RecordingMethod : public qv::RenderMethod {
 inline void take_part_in_pass(QvUserInterruptInfo *info, QdInt *answer) {
   if (info->reason == 1) {
     ++g_host.starts;
-    g_host.width = qv::qv_render_state.x_resolution;
-    g_host.height = qv::qv_render_state.y_resolution;
-    g_host.camera = qv::qv_current_scene->active_camera->name;
-    if (qv::g_pass.method) qv::g_pass.method = std::make_unique<RecordingMethod>();
+    g_host.width = qv::g_render_state.x_resolution;
+    g_host.height = qv::g_render_state.y_resolution;
+    qv::RenderPass &pass = *qv::running_pass();
+    if (pass.method) pass.method = std::make_unique<RecordingMethod>(pass);
   } else if (info->reason == 2) {
     ++g_host.ends;
   } else {
@@ -68,13 +68,27 @@ class PassTest : public LibraryTest {
  protected:
   PassTest() {
     g_host = {};
-    qv::SceneOptions &opt = qv::qv_current_scene->opt;
+    qv::SceneOptions &opt = qv::g_scene->opt;
     opt.render_level = qv::tok::ZBUFFER;
     opt.shading = qv::tok::OFF;
-    qv::qv_current_scene->quiet = true;
-    auto &camera = qv::qv_current_scene->active_camera->settings;
+    qv::g_scene->quiet = true;
+    auto &camera = qv::g_scene->active_camera->settings;
     camera.look_from = {0, 0, 10};
     Qv_Set_User_Interrupt_Handler(take_part_in_pass);
   }
-  ~PassTest() override { qv::abandon_pass(); }
+
+  /// A pass of its own, at the point where polygons come.
+  qv::RenderPass &open() {
+    pass_.emplace(qv::PassRequest());
+    EXPECT_TRUE(pass_->open());
+    qv::Pipeline &pipeline = pass_->pipeline;
+    pipeline.begin_instance(qv::g_scene->instances.front(), nullptr, false);
+    pipeline.stand_at(qv::kIdentity);
+    return *pass_;
+  }
+  void close() {
+    if (pass_->is_open()) pass_->abort();
+  }
+
+  std::optional<qv::RenderPass> pass_;
 };

@@ -10,32 +10,32 @@ class RemoveTest : public LibraryTest {
  protected:
   RemoveTest() {
     add_object("shape");
-    add_primitive<QvPrimitiveEntry>(tok::SPHERE);
+    add_primitive<Primitive>(tok::SPHERE);
     create_null_instance("top");
     attach_child(tok::INSTANCE, "world", "top");
   }
 };
 
 TEST_F(RemoveTest, NothingRefersToARemovedInstance) {
-  QvInstance *top = find_instance("top");
+  Instance *top = find_instance("top");
   create_null_instance("child");
   attach_child(tok::INSTANCE, "top", "child");
-  QvInstance *child = find_instance("child");
+  Instance *child = find_instance("child");
   append_to_group(tok::INSTANCE, "things", "top");
   append_to_group(tok::INSTANCE, "things", "child");
-  Surface_Type &red = qv_current_scene->surfaces.add("red");
+  Surface &red = g_scene->surfaces.add("red");
   top->surface = &red;
-  Camera_Type::Settings &camera = qv_current_scene->active_camera->settings;
+  Camera::Settings &camera = g_scene->active_camera->settings;
   camera.attached_instance = top;
-  camera.invert = QvCameraInvert{.attached_to = top};
+  camera.invert = CameraMirror{.attached_to = top};
   change_disabled_instance(child->auto_cube_map.disabled_instances, "top", false);
-  QV_Copy_Instance("child", "other");  // with the exception
+  copy_instance("child", "other");  // with the exception
   do_rename(tok::INSTANCE, "top", "roof");
   ASSERT_EQ(reports(), "");
 
   do_remove(tok::INSTANCE, "roof");
   EXPECT_EQ(reports(), "ERR_RM_GRP_INST ERR_RM_CAM_INST ERR_RM_INST_INVT ERR_DETACH_PI");
-  EXPECT_TRUE(qv_current_scene->world->children.empty());
+  EXPECT_TRUE(g_scene->world->children.empty());
   EXPECT_EQ(find_group("things")->members.size(), 1u);
   EXPECT_EQ(red.users, 0);
   EXPECT_FALSE(camera.attached_instance || camera.invert->attached_to);
@@ -46,11 +46,11 @@ TEST_F(RemoveTest, NothingRefersToARemovedInstance) {
 
   do_remove(tok::INSTANCE, "child");
   EXPECT_EQ(reports(), "ERR_RM_GRP_INST ERR_DEL_GRP ERR_DETACH_PI");
-  EXPECT_TRUE(qv_current_scene->groups.empty());
+  EXPECT_TRUE(g_scene->groups.empty());
 }
 
 TEST_F(RemoveTest, AnObjectTakesItsInstancesAlong) {
-  Surface_Type &red = qv_current_scene->surfaces.add("red");
+  Surface &red = g_scene->surfaces.add("red");
   set_object_surface(red);
   create_null_object("holder");
   attach_child(tok::OBJECT, "holder", "top");
@@ -60,9 +60,9 @@ TEST_F(RemoveTest, AnObjectTakesItsInstancesAlong) {
 
   do_remove(tok::OBJECT, "shape");
   EXPECT_EQ(reports(), "ERR_RM_OBJ_INST ERR_RM_OBJ_INST ERR_DETACH_PI ERR_RM_OBJ_INST");
-  EXPECT_EQ(qv_current_scene->instances.size(), 2u);
+  EXPECT_EQ(g_scene->instances.size(), 2u);
   EXPECT_EQ(red.users, 0);
-  EXPECT_FALSE(qv_current_scene->object_being_defined);
+  EXPECT_FALSE(g_scene->object_being_defined);
 
   detach_child("top");
   attach_child(tok::OBJECT, "holder", "top");
@@ -77,7 +77,7 @@ TEST_F(RemoveTest, GroupsHoldAnEntityOnce) {
   append_to_group(tok::OBJECT, "b", "shape");
   append_to_group(tok::INSTANCE, "b", "none");
   EXPECT_EQ(reports(), "ERR_GROUP1 ERR_FIND_INST");
-  EXPECT_EQ(qv_current_scene->groups.size(), 1u);
+  EXPECT_EQ(g_scene->groups.size(), 1u);
   do_remove(tok::GROUP, "a");
   append_to_group(tok::OBJECT, "b", "shape");
   EXPECT_EQ(reports(), "");
@@ -91,19 +91,19 @@ TEST_F(RemoveTest, BuiltInAndUnknownEntitiesAreRefused) {
   do_remove(tok::TEXTURE, "default");
   do_remove(tok::OBJECT, "none");
   EXPECT_EQ(reports(), "ERR_RM_WLD_INST ERR_RM_DEF_TEXTURE ERR_FIND_OBJ");
-  EXPECT_TRUE(qv_current_scene->textures.find("default"));
+  EXPECT_TRUE(g_scene->textures.find("default"));
   EXPECT_THROW(do_remove(tok::SPHERE, "none"), FatalReport);
 }
 
 TEST_F(RemoveTest, LightOverridesFollowTheLight) {
-  QvInstance *top = find_instance("top");
-  qv_current_scene->lights.add("lamp");
+  Instance *top = find_instance("top");
+  g_scene->lights.add("lamp");
   change_disabled_light(*top, "lamp", tok::DIFFUSE_COMP, false);
   change_disabled_light(*top, "lamp", tok::SPECULAR_COMP, false);
   change_disabled_light(*top, "defaultambient", tok::ILLUMINATION, false);
   ASSERT_EQ(top->disabled_lights.size(), 2u);
   EXPECT_EQ(top->disabled_lights[0].light->name, "defaultambient");
-  const QvDisabledLight &lamp = top->disabled_lights[1];
+  const DisabledLight &lamp = top->disabled_lights[1];
   EXPECT_TRUE(lamp.illumination && !lamp.diffuse && !lamp.specular);
 
   change_disabled_light(*top, "defaultambient", tok::ILLUMINATION, true);
@@ -116,7 +116,7 @@ TEST_F(RemoveTest, LightOverridesFollowTheLight) {
 
 TEST_F(RemoveTest, OneRemovalIsOneErrorOfAScript) {
   for (int i = 0; i < 10; ++i) add_instance("shape", "i" + std::to_string(i));
-  ScriptPosition &script = qv_current_scene->script;
+  ScriptPosition &script = g_scene->script;
   script.open_files = 1;
   script.error_count = 0;
   script.max_errors = 3;

@@ -49,11 +49,11 @@ class RenderCallbackTest : public LibraryTest {
     auto polygon = std::make_unique<Polygon>();
     for (const QdVector &v : {QdVector{-1, -1, 0}, {1, -1, 0}, {0, 1, 0}}) polygon->add_vertex(v);
     add_object("t")->primitives.push_back(std::move(polygon));
-    qv_current_scene->defining_object = false;
+    g_scene->defining_object = false;
     add_instance("t", "a");
     attach_child(tok::INSTANCE, "world", "a");
-    qv_current_scene->active_camera->settings.look_from = {0, 0, 10};
-    SceneOptions &opt = qv_current_scene->opt;
+    g_scene->active_camera->settings.look_from = {0, 0, 10};
+    SceneOptions &opt = g_scene->opt;
     opt.display_mode = tok::USERDEFINED;
     opt.resolution_x = opt.resolution_y = kRows;
   }
@@ -80,7 +80,7 @@ class RenderCallbackTest : public LibraryTest {
 
 TEST_F(RenderCallbackTest, AbortEndsTheRender) {
   for (const Code method : kMethods) {
-    qv_current_scene->opt.render_level = method;
+    g_scene->opt.render_level = method;
     on_progress(Qv_Abort_Renderer);
     EXPECT_THROW(Qv_Render(CMDEND), FatalReport) << method;
     EXPECT_EQ(reports(), "FATAL_USER_ABORT");
@@ -99,7 +99,7 @@ TEST_F(RenderCallbackTest, AbortEndsTheRender) {
 TEST_F(RenderCallbackTest, RefusesWhatWouldPullTheSceneAway) {
   static bool done;
   for (const Code method : kMethods) {
-    qv_current_scene->opt.render_level = method;
+    g_scene->opt.render_level = method;
     done = false;
     on_progress([] {
       if (std::exchange(done, true)) return;
@@ -135,14 +135,14 @@ TEST_F(RenderCommandTest, Flush) {
   Qv_Flush(qk_shadowmaps, qk_radius, CMDEND);
   EXPECT_EQ(reports(),
             "ERR_CMDEND_EXPECTED ERR_WRONG_TOKEN ERR_CMDEND_EXPECTED ERR_BAD_TOKEN ERR_BAD_TOKEN2");
-  EXPECT_EQ(qv_current_scene->instances.size(), 2u);
+  EXPECT_EQ(g_scene->instances.size(), 2u);
 
   Qv_Flush(qk_images, qk_texture, "default", CMDEND);
   Qv_Flush(qk_shadowmaps, CMDEND);
   Qv_Flush(qk_postagestamp, CMDEND);
   Qv_Flush("structures", CMDEND);
   EXPECT_EQ(reports(), "");
-  EXPECT_EQ(qv_current_scene->instances.size(), 1u);
+  EXPECT_EQ(g_scene->instances.size(), 1u);
 }
 
 }  // namespace

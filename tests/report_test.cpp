@@ -49,7 +49,7 @@ class ReportTest : public LibraryTest {
 
 TEST_F(ReportTest, EveryLabelHasItsTextInTheInstalledFiles) {
   for (const Message &entry : kMessages) {
-    const MessageText found = QV_Retrieve_Err_Msg(entry.label);
+    const MessageText found = look_up_message(entry.label);
     ASSERT_EQ(found.text, entry.text) << entry.label;
     ASSERT_TRUE(found.problems.empty()) << found.problems[0];
   }
@@ -170,7 +170,7 @@ TEST_F(PassTest, FatalReportsAreWordedBeforeTheTearDown) {
   Qv_Set_User_Interrupt_Handler([](QvUserInterruptInfo *info, QdInt *) {
     if (info->reason == 2) name[0] = '?';
   });
-  ASSERT_TRUE(open_pipeline());
+  open();
   take_reports();
   EXPECT_THROW(report(Severity::fatal, "ERR_FIND_OBJ", "test()", name), FatalReport);
   EXPECT_EQ(name, "?ox");

@@ -24,7 +24,7 @@ class RevolveTest : public LibraryTest {
     return add({{0, -1}, {0, -1}, {0, -1}, {2, 0}, {1, 2}, {0, 3}, {0, 3}, {0, 3}});
   }
 
-  QvObject *object_;
+  Object *object_;
 };
 
 }  // namespace
@@ -54,18 +54,18 @@ TEST_F(RevolveTest, ClosedProfilesMakeClosedBodies) {
 TEST_F(RevolveTest, SubdivisionsChooseThePolygons) {
   Revolve &revolve = add({{1, 0}, {1, 1}, {2, 2}, {1, 3}, {1, 4}, {1, 5}});
   EXPECT_EQ(capture(revolve).size(), 120u);
-  qv_current_scene->opt.subdivisions.triangles = true;
+  g_scene->opt.subdivisions.triangles = true;
   EXPECT_EQ(capture(revolve).size(), 240u);
   revolve.profile.resize(3);
   EXPECT_TRUE(capture(revolve).empty());
 }
 
 TEST_F(RevolveTest, BoxesHoldTheSurface) {
-  const QvBoundingBox plain = *add({{0.5f, 0}, {2, 1}, {1, 2}, {1, 4}}).bounding_box;
+  const BoundingBox plain = *add({{0.5f, 0}, {2, 1}, {1, 2}, {1, 4}}).bounding_box;
   EXPECT_EQ(plain.minimum.x, -2);
   EXPECT_EQ(plain.maximum.y, 4);
   EXPECT_EQ(plain.maximum.z, 2);
-  const QvBoundingBox wide =
+  const BoundingBox wide =
       *add({{0.5f, 0}, {2, 1}, {1, 2}, {1, 4}}, {tok::CARDINAL, 0.5f}).bounding_box;
   EXPECT_EQ(wide.minimum.x, -6);
   EXPECT_EQ(wide.minimum.y, -4);

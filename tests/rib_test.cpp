@@ -66,7 +66,7 @@ QdMatrix matrix_of(const Request &request) {
 class RibTest : public ExportTest {
  protected:
   std::vector<Request> export_and_read() {
-    qv::qv_current_scene->opt.confirm_overwrites = false;
+    qv::g_scene->opt.confirm_overwrites = false;
     EXPECT_EQ(run(qk_rib, "s.rib"), 0);
     EXPECT_EQ(reports(), "");
     return read_rib(text_of("s.rib"));
@@ -83,7 +83,7 @@ class RibTest : public ExportTest {
 
 TEST_F(RibTest, HoldsTheSceneInWorldSpace) {
   using namespace qv;
-  std::optional<QvBoundingBox> box;
+  std::optional<BoundingBox> box;
   std::map<std::string, int> faces;
   std::string object;
   QdMatrix to_world = kIdentity;
@@ -118,10 +118,10 @@ TEST_F(RibTest, HoldsTheSceneInWorldSpace) {
 
 TEST_F(RibTest, HoldsCameraLightsAndShaders) {
   using namespace qv;
-  Camera_Type::Settings &camera = qv_current_scene->active_camera->settings;
+  Camera::Settings &camera = g_scene->active_camera->settings;
   camera.window_distance = 20;
-  qv_current_scene->lights.find("bulb")->settings.enabled = false;
-  Surface_Type &surface = *qv_current_scene->surfaces.find("a.b");
+  g_scene->lights.find("bulb")->settings.enabled = false;
+  Surface &surface = *g_scene->surfaces.find("a.b");
   surface.face_opacity = 0.25f;
   surface.shininess = 0;
   surface.phong_metal = 1;
@@ -167,14 +167,14 @@ TEST_F(RibTest, KeepsPatches) {
     add_nurb_patch_ctl_pnt(*nurb, 4, p);
   }
   ASSERT_TRUE(alloc_nurb_patch(std::move(nurb)));
-  qv_current_scene->current_primitive->matrix = translation({0, 0, 7});
+  g_scene->current_primitive->matrix = translation({0, 0, 7});
   auto patch = std::make_unique<BicubicPatch>();
   patch->u.basis = {tok::CARDINAL, 0.5f, 0};
   for (int i = 0; i < 16; ++i) {
     add_patch_ctl_pnt(*patch, {static_cast<float>(i % 4), static_cast<float>(i / 4), 0});
   }
   alloc_patch(std::move(patch));
-  qv_current_scene->object_being_defined = nullptr;
+  g_scene->object_being_defined = nullptr;
   place("quilt", "quilt", "world", {1234.5f, 0, 0});
 
   std::vector<Request> requests = export_and_read();
@@ -197,6 +197,6 @@ TEST_F(RibTest, KeepsPatches) {
   EXPECT_EQ(std::vector(basis.begin(), basis.begin() + 4), (std::vector{-0.5, 1.5, -1.5, 0.5}));
 
   // Under a texture projection they become polygons.
-  find_instance("quilt")->projection = std::make_unique<QvTxtrProjection>();
+  find_instance("quilt")->projection = std::make_unique<TextureProjection>();
   for (const Request &request : export_and_read()) EXPECT_NE(request.name, "PatchMesh");
 }

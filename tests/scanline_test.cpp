@@ -1,5 +1,5 @@
 // Pictures of the scanline methods, pixel by pixel.
-#include "render/scanline.h"
+#include "render/pass.h"
 
 #include <ctime>
 #include <mutex>
@@ -72,16 +72,13 @@ class ScanlineTest : public LibraryTest {
   ScanlineTest() {
     Qv_Output_Driver("host", qk_userdefined, "host", qk_od_fn_initialize, open_driver,
                      qk_od_fn_close, close_driver, qk_od_fn_outputscanline, take_row, CMDEND);
-    qv_current_scene->quiet = true;
+    g_scene->quiet = true;
     set_size(20, 10);
   }
-  ~ScanlineTest() override {
-    Qv_Set_User_Interrupt_Handler(nullptr);
-    abandon_pass();
-  }
+  ~ScanlineTest() override { Qv_Set_User_Interrupt_Handler(nullptr); }
 
-  SceneOptions &opt = qv_current_scene->opt;
-  Camera_Type::Settings &camera = qv_current_scene->active_camera->settings;
+  SceneOptions &opt = g_scene->opt;
+  Camera::Settings &camera = g_scene->active_camera->settings;
 
   void set_size(int width, int height) {
     opt.resolution_x = static_cast<int16_t>(width);
@@ -99,21 +96,21 @@ class ScanlineTest : public LibraryTest {
     camera.window_distance = 100;
   }
 
-  static Surface_Type &glowing(const QdColor &colour, float opacity = 1) {
-    const std::string name = "s" + std::to_string(qv_current_scene->surfaces.size());
-    Surface_Type &surface = qv_current_scene->surfaces.add(name);
+  static Surface &glowing(const QdColor &colour, float opacity = 1) {
+    const std::string name = "s" + std::to_string(g_scene->surfaces.size());
+    Surface &surface = g_scene->surfaces.add(name);
     surface.colour = {colour.r, colour.g, colour.b, 1};
     surface.face_opacity = opacity;
     surface.luminous = 1;
     surface.ambient = surface.diffuse = surface.specular = 0;
     return surface;
   }
-  static QvObject &place(std::unique_ptr<QvPrimitiveEntry> primitive, Surface_Type *surface) {
-    const std::string name = "o" + std::to_string(qv_current_scene->objects.size());
-    QvObject &object = *add_object(name);
+  static Object &place(std::unique_ptr<Primitive> primitive, Surface *surface) {
+    const std::string name = "o" + std::to_string(g_scene->objects.size());
+    Object &object = *add_object(name);
     object.primitives.push_back(std::move(primitive));
-    qv_current_scene->defining_object = false;
-    QvInstance &instance = *add_instance(name, "i" + name);
+    g_scene->defining_object = false;
+    Instance &instance = *add_instance(name, "i" + name);
     instance.surface = surface;
     attach_child(tok::INSTANCE, "world", instance.name);
     return object;
@@ -267,8 +264,7 @@ TEST_F(ScanlineTest, RandomTrianglesMatchTheirDefinition) {
         EXPECT_LT(difference(pixel, mean), 0.01f) << count << ": " << x << ' ' << y;
       }
     }
-    for (QvInstance &instance : qv_current_scene->instances)
-      instance.hidden = &instance != qv_current_scene->world;
+    for (Instance &instance : g_scene->instances) instance.hidden = &instance != g_scene->world;
   }
 }
 
@@ -389,7 +385,7 @@ class ScanlineSceneTest : public ScanlineTest {
   /// Two balls in each other, a box that reaches past the eye, and glass.
   ScanlineSceneTest() {
     set_perspective(90, 60);
-    Surface_Type &red = qv_current_scene->surfaces.add("red");
+    Surface &red = g_scene->surfaces.add("red");
     red.colour = {1, 0.3f, 0.2f, 1};
     ball({40, 30, 0}, 20, &red);
     ball({60, 35, 10}, 15, nullptr);
@@ -399,7 +395,7 @@ class ScanlineSceneTest : public ScanlineTest {
     place(std::move(box), nullptr);
     rectangle(25, 10, 75, 40, 40, kGreen, 0.4f);
   }
-  static void ball(const QdVector &centre, float radius, Surface_Type *surface) {
+  static void ball(const QdVector &centre, float radius, Surface *surface) {
     auto sphere = std::make_unique<Sphere>();
     sphere->centre = centre;
     sphere->radius = radius;
@@ -492,7 +488,7 @@ TEST_F(ScanlineSceneTest, AnAbortAtAnyRowLeavesTheNextRenderRight) {
     EXPECT_THROW(render_world(), FatalReport);
     EXPECT_EQ(reports(), "FATAL_USER_ABORT");
     EXPECT_TRUE(g_closed);
-    EXPECT_FALSE(is_pipeline_open());
+    EXPECT_FALSE(running_pass());
     Qv_Set_User_Interrupt_Handler(nullptr);
     EXPECT_LT(difference(render(), whole), kRounding);
   }

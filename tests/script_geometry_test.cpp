@@ -22,18 +22,18 @@ class ScriptGeometryTest : public LibraryTest {
     return Qv_Script_Command(qk_execute, commands.c_str(), CMDEND);
   }
   /// Defines "shapes" anew and answers its primitives.
-  const std::vector<std::unique_ptr<QvPrimitiveEntry>> &define(const std::string &body) {
-    if (QvObject *old = qv_current_scene->objects.find("shapes")) delete_object(*old);
+  const std::vector<std::unique_ptr<Primitive>> &define(const std::string &body) {
+    if (Object *old = g_scene->objects.find("shapes")) delete_object(*old);
     run("define object shapes { " + body + " }");
-    static const std::vector<std::unique_ptr<QvPrimitiveEntry>> kNone;
-    const QvObject *object = qv_current_scene->objects.find("shapes");
+    static const std::vector<std::unique_ptr<Primitive>> kNone;
+    const Object *object = g_scene->objects.find("shapes");
     return object ? object->primitives : kNone;
   }
   std::string fatal(const std::string &body) {
     try {
       define(body);
     } catch (const FatalReport &report) {
-      EXPECT_FALSE(qv_current_scene->objects.find("shapes"));
+      EXPECT_FALSE(g_scene->objects.find("shapes"));
       take_reports();
       return report.label;
     }
@@ -131,7 +131,7 @@ TEST_F(ScriptGeometryTest, HostsAndScriptsMakeTheSameObjects) {
   for (const Case &c : cases) {
     define(c.script);
     const auto from_script = object_bytes();
-    delete_object(*qv_current_scene->objects.find("shapes"));
+    delete_object(*g_scene->objects.find("shapes"));
     Qv_Object_Define("shapes", CMDEND);
     c.host();
     Qv_Object_End(CMDEND);
@@ -150,7 +150,7 @@ TEST_F(ScriptGeometryTest, TransformsAndSurfacesApplyToWhatFollows) {
   const QdVector moved = transform_position({0, 0, 0}, *shapes[0]->matrix);
   EXPECT_NEAR(moved.x, 0, 1e-6);
   EXPECT_NEAR(moved.y, 1, 1e-6);
-  EXPECT_EQ(qv_current_scene->objects.find("shapes")->surface->name, "paint");
+  EXPECT_EQ(g_scene->objects.find("shapes")->surface->name, "paint");
   EXPECT_EQ(shapes[1]->kind, tok::SURFACE);
   EXPECT_EQ(shapes[2]->matrix->m[0][0], 2);
   EXPECT_FALSE(shapes[3]->matrix);
@@ -161,7 +161,7 @@ TEST_F(ScriptGeometryTest, TransformsAndSurfacesApplyToWhatFollows) {
   std::ofstream(path("whole.scr"))
       << "define object whole {\ntranslate(1, 2, 3);\nread \"part.scr\";\nbox();\n}\n";
   EXPECT_EQ(Qv_Script_Command(qk_read, "whole.scr", CMDEND) & 0xff, QV_SCRIPT_DONE);
-  const QvObject *whole = qv_current_scene->objects.find("whole");
+  const Object *whole = g_scene->objects.find("whole");
   ASSERT_TRUE(whole);
   ASSERT_EQ(whole->primitives.size(), 3u);
   EXPECT_TRUE(whole->primitives[0]->matrix);
@@ -236,12 +236,12 @@ TEST_F(ScriptGeometryTest, WhatIsOutOfRangeIsReported) {
   }
   define("");
   EXPECT_THROW(run("define object shapes { }"), FatalReport);
-  EXPECT_TRUE(qv_current_scene->objects.find("shapes"));
+  EXPECT_TRUE(g_scene->objects.find("shapes"));
 }
 
 // --- meshes --------------------------------------------------------------------------------------
 
-const QvIndexedPolygonsData &mesh_of(const QvPrimitiveEntry &primitive) {
+const Mesh &mesh_of(const Primitive &primitive) {
   return static_cast<const IndexedPolygons &>(primitive).mesh;
 }
 
@@ -262,7 +262,7 @@ TEST_F(ScriptGeometryTest, MeshesInBothLayouts) {
   EXPECT_EQ(reports(), "YACC_FLOAT_NORM");
   ASSERT_EQ(shapes.size(), 2u);
   for (const auto &shape : shapes) {
-    const QvIndexedPolygonsData &mesh = mesh_of(*shape);
+    const Mesh &mesh = mesh_of(*shape);
     EXPECT_TRUE(is_sound(mesh));
     EXPECT_EQ(mesh[kVertices].indices, (vec<int32_t>{1, 2, 3, 2, 4, 3}));
     EXPECT_EQ(mesh[kTextures].indices, (vec<int32_t>{1, 1, 1, -1, -1, -1}));
@@ -313,7 +313,7 @@ TEST_F(ScriptGeometryTest, ListedMeshesReadBackTheSame) {
 
   const auto first = object_bytes();
   run("list indexedpolygons \"" + path("mesh.scr") + "\";");
-  delete_object(*qv_current_scene->objects.find("shapes"));
+  delete_object(*g_scene->objects.find("shapes"));
   EXPECT_EQ(Qv_Script_Command(qk_read, "mesh.scr", CMDEND) & 0xff, QV_SCRIPT_DONE);
   EXPECT_EQ(reports(), "");
   EXPECT_EQ(object_bytes(), first);

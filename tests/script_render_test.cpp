@@ -38,12 +38,12 @@ class ScriptRenderTest : public LibraryTest {
     std::ifstream file(path("saved.bdf"), std::ios::binary);
     return {std::istreambuf_iterator<char>(file), {}};
   }
-  static Camera_Type::Settings &camera(const char *name) {
-    return qv_current_scene->cameras.find(name)->settings;
+  static Camera::Settings &camera(const char *name) {
+    return g_scene->cameras.find(name)->settings;
   }
-  static QvLight &light(const char *name) { return *qv_current_scene->lights.find(name); }
+  static Light &light(const char *name) { return *g_scene->lights.find(name); }
 
-  SceneOptions &opt = qv_current_scene->opt;
+  SceneOptions &opt = g_scene->opt;
 };
 
 const QdFloat kHalf = 0.5f, kTwo = 2, kFour = 4, kThirty = 30, kHundred = 100;
@@ -169,7 +169,7 @@ TEST_F(ScriptRenderTest, CamerasAreStoredWhenTheirCommandEnds) {
   EXPECT_EQ(camera("c").twist, 6);
   run("camera c (twist = 7, nonsense); camera d (twist = 7, nonsense);");
   EXPECT_EQ(camera("c").twist, 6);
-  EXPECT_EQ(qv_current_scene->cameras.find("d"), nullptr);
+  EXPECT_EQ(g_scene->cameras.find("d"), nullptr);
 
   // In the order written: a window by angle depends on the distance.
   run("camera a (window2 = (60, 1), focaldistance = 20);"
@@ -193,7 +193,7 @@ TEST_F(ScriptRenderTest, AnExistingLightChangesAtOnce) {
   run("light l (); light l (intensity = 2, model = sideways); light m (model = sideways);");
   EXPECT_EQ(light("l").settings.intensity, 2);
   EXPECT_NE(find_shadowmap(light("l"), "default"), nullptr);
-  EXPECT_EQ(qv_current_scene->lights.find("m"), nullptr);
+  EXPECT_EQ(g_scene->lights.find("m"), nullptr);
 
   EXPECT_EQ(run("light l (shadowmap s (bias0 = 0.1, rename = t, enabled = on));"),
             "ERR_FIND_SHADOWMAP");

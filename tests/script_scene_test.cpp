@@ -77,7 +77,7 @@ TEST_F(ScriptSceneTest, BuildsTheSceneThatAHostBuilds) {
   EXPECT_EQ(reports(), "");
   const std::string by_script = saved_scene();
   run("flush (structures);");
-  EXPECT_EQ(qv_current_scene->instances.size(), 1u);
+  EXPECT_EQ(g_scene->instances.size(), 1u);
 
   run(kObjects);
   Qv_Add_Instance(qk_instance, "a", qk_object, "ball", CMDEND);
@@ -192,7 +192,7 @@ TEST_F(ScriptSceneTest, CommandsThatDriveTheRun) {
   run("setenv (QX_TEST, \"some value\"); add colour (mine, rgb, 0.5, 0.5, 1);"
       "copy (colour, mine, yours);");
   EXPECT_EQ(reports(), "");
-  EXPECT_EQ(qv_current_scene->opt.render_level, tok::WIREFRAME);
+  EXPECT_EQ(g_scene->opt.render_level, tok::WIREFRAME);
   const char *value;
   Qv_Inquire_Environment("QX_TEST", &value);
   EXPECT_STREQ(value, "some value");
@@ -271,10 +271,10 @@ TEST_F(ScriptSceneTest, FilesOfOtherFormats) {
   EXPECT_TRUE(contents("all.bdf") == saved_scene());
   EXPECT_NE(contents("scene.obj").find("\nf "), std::string::npos);
   run("flush (structures); import (bdf, filename = \"" + path("some.bdf") + "\");");
-  EXPECT_EQ(qv_current_scene->objects.size(), 1u);
+  EXPECT_EQ(g_scene->objects.size(), 1u);
   run("import (bdf, filename = \"" + path("all.bdf") + "\", object, instance);");
   EXPECT_EQ(reports(), "");
-  EXPECT_TRUE(qv_current_scene->instances.find("a"));
+  EXPECT_TRUE(g_scene->instances.find("a"));
 }
 
 TEST_F(ScriptSceneTest, NoScriptRunsWithinAPicture) {
@@ -285,7 +285,7 @@ TEST_F(ScriptSceneTest, NoScriptRunsWithinAPicture) {
   run("add instance (a, ball); attach (childinstance = a);");
   take_reports();
   Qv_Render(CMDEND);
-  EXPECT_TRUE(qv_current_scene->instances.find("a"));
+  EXPECT_TRUE(g_scene->instances.find("a"));
   Qv_Reset_User_Interrupt_Handler();
 }
 

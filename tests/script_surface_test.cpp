@@ -230,7 +230,7 @@ TEST_F(ScriptSurfaceTest, ReportsWhatItReplacesOrRefuses) {
 }
 
 TEST_F(ScriptSurfaceTest, AnErrorLeavesNoHalfSurface) {
-  const QvTextureParams &plank = *qv_current_scene->textures.find("plank");
+  const Texture &plank = *g_scene->textures.find("plank");
   run("surface s (texturelayer a (texturelink = plank), nonsense);");
   EXPECT_EQ(lookup_surface("s"), nullptr);
   EXPECT_EQ(plank.users, 0);
@@ -282,7 +282,7 @@ TEST_F(ScriptSurfaceTest, SettingsThatOnlyScriptsKnow) {
   EXPECT_EQ(shadow.plane_position[2], 3);
   EXPECT_EQ(shadow.colour_scale, 0.5f);
   EXPECT_TRUE(shadow.plane_colour[2] == red);
-  const QvSurfaceTexture &layer = surface().layers.at(0);
+  const TextureLayer &layer = surface().layers.at(0);
   EXPECT_TRUE(layer.in_world && layer.matting && layer.matte_colour == red);
   EXPECT_EQ(layer.transform->matrix.m[3][1], 5);
 }

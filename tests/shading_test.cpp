@@ -4,10 +4,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "image/services.h"
-#include "render/pass.h"
-#include "render/view.h"
-#include "scene/scene.h"
+#include "render/atmosphere.h"
 #include "support.h"
 
 using namespace qv;
@@ -19,40 +16,52 @@ constexpr float kDegree = std::numbers::pi_v<float> / 180;
 class ShadingTest : public LibraryTest {
  protected:
   ShadingTest() {
-    g_pass = {};
-    g_view = {};
-    qv_current_scene->lights.clear();
-    qv_current_scene->opt.transparency = false;
+    view_.world_to_eye = view_.eye_to_world = kIdentity;
+    g_scene->lights.clear();
+    g_scene->opt.transparency = false;
     surface().ambient = 0;
   }
-  ~ShadingTest() override { g_pass = {}; }
 
-  static Surface_Type &surface() { return qv_current_scene->surfaces.front(); }
+  static Surface &surface() { return g_scene->surfaces.front(); }
 
   /// A white light without decay; `place` is its position, or the direction towards it.
-  static QvLight &add_light(Code model, const QdVector &place) {
-    g_pass = {};
-    QvLight &light =
-        qv_current_scene->lights.add("light" + std::to_string(qv_current_scene->lights.size()));
+  Light &add_light(Code model, const QdVector &place) {
+    pass_.reset();
+    Light &light = g_scene->lights.add("light" + std::to_string(g_scene->lights.size()));
     light.settings.model = model;
     light.settings.decay = 0;
-    light.eye_position = light.eye_direction = place;
+    light.settings.shine_from = place;
     return light;
   }
+  /// A pass with lights and options as they are now.
+  RenderPass &pass() {
+    if (!pass_) {
+      pass_.emplace(PassRequest());
+      pass_->view = view_;
+      pass_->lights.place(view_, Follow::path, pass_->options);
+    }
+    return *pass_;
+  }
 
-  static QvShadeRequest sample(const QdVector &normal = {0, 0, -1}) {
-    QvShadeRequest request = {};
+  ShadeRequest sample(const QdVector &normal = {0, 0, -1}) {
+    ShadeRequest request = {};
     request.point = {0, 0, 10};
     request.face_normal = request.normal = normal;
     request.values = {surface(), QvRgba{1, 0.5f, 0, 1}};
     request.surface = &surface();
+    request.place = &place_;
+    request.pass = &pass();
     return request;
   }
-  static QvRgba shade(const QvShadeRequest &request) {
+  static QvRgba shade(const ShadeRequest &request) {
     ShadeResult result;
-    Shade_Pixel(request, true, result);
+    shade_pixel(request, true, result);
     return result.base;
   }
+
+  View view_;
+  PrimitivePlace place_;
+  std::optional<RenderPass> pass_;
 };
 
 /// Towards a light that stands `degrees` off the line to the eye.
@@ -63,29 +72,29 @@ QdVector towards(float degrees) {
 TEST_F(ShadingTest, ALitPlaneHasTheCosineOfTheLight) {
   surface().specular = 0;
   surface().diffuse = 0.8f;
-  QvLight &light = add_light(tok::LIGHT_DIRECTION, {});
+  Light &light = add_light(tok::LIGHT_DIRECTION, {});
   for (const float angle : {0.0f, 30.0f, 60.0f, 85.0f, 95.0f, 150.0f}) {
-    light.eye_direction = towards(angle);
-    g_pass = {};
+    light.settings.shine_from = towards(angle);
+    pass_.reset();
     const QvRgba colour = shade(sample());
     const float expected = 0.8f * std::max(std::cos(angle * kDegree), 0.0f);
     EXPECT_NEAR(colour.r, expected, 1e-5) << angle;
     EXPECT_NEAR(colour.g, expected / 2, 1e-5) << angle;
     EXPECT_EQ(colour.b, 0);
   }
-  EXPECT_EQ(g_pass.shaded_samples, 1);
+  EXPECT_EQ(pass().statistics.shaded_samples, 1);
 }
 
 TEST_F(ShadingTest, ASpotEndsAtItsCutoff) {
   surface().specular = 0;
   surface().diffuse = 1;
-  QvLight &spot = add_light(tok::LIGHT_SPOT, {0, 0, 0});
+  Light &spot = add_light(tok::LIGHT_SPOT, {0, 0, 0});
   spot.settings.dropoff = 3;
   spot.settings.cos_cutoff = std::cos(20 * kDegree);
   spot.settings.cos_inner = std::cos(10 * kDegree);
   const auto lit = [&](float off_axis) {
-    spot.eye_direction = towards(off_axis);
-    g_pass = {};
+    spot.settings.shine_at = -towards(off_axis);
+    pass_.reset();
     return shade(sample()).r;
   };
   const float c = std::cos(15 * kDegree);
@@ -102,14 +111,14 @@ TEST_F(ShadingTest, ASpotEndsAtItsCutoff) {
 TEST_F(ShadingTest, LightDecaysBeyondItsDistance) {
   surface().specular = 0;
   surface().diffuse = 1;
-  QvLight &light = add_light(tok::LIGHT_POINT, {0, 0, 0});
+  Light &light = add_light(tok::LIGHT_POINT, {0, 0, 0});
   for (const int decay : {0, 1, 2, 3}) {
     light.settings.decay = static_cast<int16_t>(decay);
     light.settings.distance = 5;
-    g_pass = {};
+    pass_.reset();
     EXPECT_NEAR(shade(sample()).r, std::pow(0.5f, decay), 1e-5) << decay;
     light.settings.distance = 20;
-    g_pass = {};
+    pass_.reset();
     EXPECT_NEAR(shade(sample()).r, 1, 1e-5) << decay;
   }
 }
@@ -146,7 +155,7 @@ TEST_F(ShadingTest, BlinnReflectsAsFresnelSays) {
 TEST_F(ShadingTest, TheSideThatMostLightsShineOnDecidesJustPastTheEdge) {
   surface().specular = 0;
   surface().diffuse = 1;
-  const auto seen_from = [](float cosine) {  // of the way to the eye
+  const auto seen_from = [&](float cosine) {  // of the way to the eye
     return sample({std::sqrt(1 - cosine * cosine), 0, -cosine});
   };
   add_light(tok::LIGHT_DIRECTION, {1, 0, 0});
@@ -161,13 +170,14 @@ TEST_F(ShadingTest, AmbientLuminousAndDisabledLights) {
   surface().diffuse = 1;
   surface().specular = 0;
   add_light(tok::AMBIENT_COMP, {}).settings.intensity = 0.4f;
-  QvLight &lamp = add_light(tok::LIGHT_DIRECTION, towards(0));
-  QvInstance instance("instance", nullptr);
-  QvShadeRequest request = sample();
-  request.instance = &instance;
+  Light &lamp = add_light(tok::LIGHT_DIRECTION, towards(0));
+  Instance instance("instance", nullptr);
+  place_.instance = &instance;
+  ShadeRequest request = sample();
   EXPECT_NEAR(shade(request).g, 0.5f * (0.2f + 1), 1e-5);
   instance.disabled_lights.push_back({&lamp, true, false, true});
-  g_pass = {};
+  pass_.reset();
+  request.pass = &pass();
   EXPECT_NEAR(shade(request).g, 0.5f * 0.2f, 1e-5);
   request.values.luminous = 0.5f;
   EXPECT_NEAR(shade(request).g, 0.5f * 0.5f * 0.2f + 0.5f * 0.5f, 1e-5);
@@ -182,12 +192,12 @@ TEST_F(ShadingTest, ALightOnTheSampleIsReported) {
 }
 
 TEST_F(ShadingTest, ChromeShowsItsFourColours) {
-  g_view.world_to_eye = kIdentity;
-  const QvChromeParams chrome;
+  const Chrome chrome;
   // The ray along z meets a mirror tilted by half of the way that it is to turn.
   const auto shown = [&](float up) {
     const float tilt = up / 2 * kDegree;
-    return sample_chrome_map(chrome, {0, 0, 1}, {0, std::sin(tilt), -std::cos(tilt)}, {0, 0, 0});
+    return sample_chrome_map(chrome, {0, 0, 1}, {0, std::sin(tilt), -std::cos(tilt)}, {0, 0, 0},
+                             view_);
   };
   const auto expect_colour = [](const QvRgba &actual, const QvRgba &expected) {
     EXPECT_NEAR(actual.r, expected.r, 1e-3);
@@ -200,7 +210,7 @@ TEST_F(ShadingTest, ChromeShowsItsFourColours) {
 }
 
 TEST_F(ShadingTest, FogAndMistGrowWithDistance) {
-  SceneOptions &opt = qv_current_scene->opt;
+  SceneOptions &opt = g_scene->opt;
   opt.fog = {.enabled = true,
              .colour = {1, 1, 1, 1},
              .near_distance = 10,
@@ -210,7 +220,8 @@ TEST_F(ShadingTest, FogAndMistGrowWithDistance) {
   const QdVector point = {0, 0, 1};
   const auto fogged = [&](double distance) {
     QvRgba colour = {0, 0, 0, 1};
-    apply_atmosphere(0, 0, distance, &point, colour, false);
+    pass_.reset();
+    apply_atmosphere(pass(), 0, 0, distance, point, colour);
     return colour.r;
   };
   EXPECT_FLOAT_EQ(fogged(10), 0.1f);
@@ -224,8 +235,6 @@ TEST_F(ShadingTest, FogAndMistGrowWithDistance) {
   opt.fog.enabled = false;
   opt.mist.enabled = true;
   opt.mist.colour = {1, 1, 1, 1};
-  g_view.eye_to_world = kIdentity;
-  qv_current_scene->active_camera->world_look_from = {0, 0, 0};
   EXPECT_NEAR(fogged(1), 0.5, 1e-6) << "half of it at the base altitude";
   EXPECT_NEAR(fogged(3), 0.875, 1e-6);
 }
@@ -241,11 +250,12 @@ TEST_F(ShadingTest, VerticesAreLitAsSingleSamplesAre) {
     normals.push_back(vector_to_point(towards(8 * x - 40)));
     colours.push_back({x / 11, 1 - x / 11, 0.5f, 0.25f});
   }
-  qv_current_scene->opt.shading = tok::GOURAUD_SHADING;
+  g_scene->opt.shading = tok::GOURAUD_SHADING;
   std::vector<QvRgba> lit = colours;
-  shade_polygon_vertices(vertices, normals.data(), 11, lit.data(), 11, surface(), {0, 0, -1});
+  shade_polygon_vertices(pass(), vertices, normals.data(), 11, lit.data(), 11, surface(), nullptr,
+                         {0, 0, -1});
   for (int i = 0; i < 11; ++i) {
-    QvShadeRequest request = sample(xyz(normals[i]));
+    ShadeRequest request = sample(xyz(normals[i]));
     request.point = xyz(vertices[i]);
     request.values = {surface(), colours[i]};
     const QvRgba expected = shade(request);
@@ -254,15 +264,17 @@ TEST_F(ShadingTest, VerticesAreLitAsSingleSamplesAre) {
     EXPECT_EQ(lit[i].a, 0.25f);
   }
 
-  qv_current_scene->opt.shading = tok::FLAT_SHADING;
+  g_scene->opt.shading = tok::FLAT_SHADING;
   surface().shading_override = tok::GOURAUD_SHADING;
-  shade_polygon_vertices(vertices, normals.data(), 11, colours.data(), 11, surface(), {0, 0, -1});
+  pass_.reset();
+  shade_polygon_vertices(pass(), vertices, normals.data(), 11, colours.data(), 11, surface(),
+                         nullptr, {0, 0, -1});
   EXPECT_EQ(colours[0].b, colours[10].b);
   EXPECT_EQ(colours[0].g, colours[10].g);
 }
 
 TEST_F(ShadingTest, TransparencyKeepsTheHighlight) {
-  SceneOptions &opt = qv_current_scene->opt;
+  SceneOptions &opt = g_scene->opt;
   opt.transparency = true;
   opt.shading = tok::FLAT_SHADING;
   surface().diffuse = 0.5f;
@@ -271,7 +283,8 @@ TEST_F(ShadingTest, TransparencyKeepsTheHighlight) {
   const QvPoint vertex = {0, 0, 10, 1};
   const auto lit = [&](float alpha) {
     QvRgba colour = {1, 1, 1, alpha};
-    shade_polygon_vertices({&vertex, 1}, nullptr, 0, &colour, 1, surface(), {0, 0, -1});
+    shade_polygon_vertices(pass(), {&vertex, 1}, nullptr, 0, &colour, 1, surface(), nullptr,
+                           {0, 0, -1});
     return colour;
   };
   EXPECT_NEAR(lit(0.4f).r, 0.3f + 0.4f * 0.5f, 1e-5);

@@ -15,17 +15,17 @@ class ShadowMapTest : public LibraryTest {
  protected:
   ShadowMapTest() {
     Qv_Light("lamp", CMDEND);
-    lamp_ = qv_current_scene->lights.find("lamp");
+    lamp_ = g_scene->lights.find("lamp");
   }
 
   /// Gives a map one image, as if it had been computed.
-  static QvShadowMap &compute(QvShadowMap &map) {
-    map.faces[0] = std::make_unique<QvShadowMapImage>();
+  static ShadowMap &compute(ShadowMap &map) {
+    map.faces[0] = std::make_unique<ShadowMapImage>();
     map.generated = true;
     return map;
   }
 
-  QvLight *lamp_;
+  Light *lamp_;
 };
 
 const QdFloat kHalf = 0.5f, kOneAndAHalf = 1.5f;
@@ -35,7 +35,7 @@ const QdInt kZero = 0, kTwo = 2, kThree = 3, kTooLarge = 65539;
 TEST_F(ShadowMapTest, SettingsOutOfRangeAreIgnoredOrRefused) {
   Qv_Light("lamp", qk_shadowmap, "default", qk_shadowmapsize, &kTwo, qk_attenuation, &kOneAndAHalf,
            qk_numsamples, &kZero, qk_minsamples, &kZero, CMDEND);
-  const QvShadowMapParams &params = lamp_->shadow_maps.front().params;
+  const ShadowMapSettings &params = lamp_->shadow_maps.front().params;
   EXPECT_EQ(params.resolution, 512);
   EXPECT_EQ(params.ambient_attenuation, 0);
   EXPECT_EQ(params.samples, 16);
@@ -105,19 +105,19 @@ TEST_F(ShadowMapTest, TheDefaultMapKeepsItsNameAndPlace) {
   for (const auto &c : cases) {
     c.change();
     std::string maps;
-    for (const QvShadowMap &map : lamp_->shadow_maps) maps += map.name + " ";
+    for (const ShadowMap &map : lamp_->shadow_maps) maps += map.name + " ";
     EXPECT_EQ(maps, c.maps);
     EXPECT_EQ(reports(), c.labels);
   }
   Qv_Light("new", qk_shadowmap, "default", qk_bias1, &kHalf, CMDEND);
-  const auto &maps = qv_current_scene->lights.find("new")->shadow_maps;
+  const auto &maps = g_scene->lights.find("new")->shadow_maps;
   ASSERT_EQ(maps.size(), 1u);
   EXPECT_EQ(maps.front().params.bias1, 0.5f);
 }
 
 TEST_F(ShadowMapTest, ImagesGoWhenTheyNoLongerFit) {
   create_null_instance("arm");
-  QvShadowMap &map = lamp_->shadow_maps.front();
+  ShadowMap &map = lamp_->shadow_maps.front();
   const struct {
     std::function<void()> change;
     bool frees;
@@ -155,7 +155,7 @@ TEST_F(ShadowMapTest, ImagesGoWhenTheyNoLongerFit) {
 class ShadowMapBlock : public ShadowMapTest {
  protected:
   /// Writes the packets of a block and reads them into the light.
-  QvShadowMap *read(const std::function<void(BdfWriter &)> &write_packets) {
+  ShadowMap *read(const std::function<void(BdfWriter &)> &write_packets) {
     const std::string file = path("map");
     FILE *stream = std::fopen(file.c_str(), "wb");
     {
@@ -174,7 +174,7 @@ class ShadowMapBlock : public ShadowMapTest {
 };
 
 TEST_F(ShadowMapBlock, MissingAndBadValuesGiveDefaults) {
-  const QvShadowMap *map = read([](BdfWriter &file) {
+  const ShadowMap *map = read([](BdfWriter &file) {
     file.string(2092, "soft");
     file.shorts(2353, 0);
     file.shorts(2356, 9);

@@ -1,33 +1,27 @@
 // What the rendering models of a surface make of its polygons.
-#include "render/stages.h"
-
 #include <cmath>
 
 #include "recording_method.h"
-#include "render/view.h"
 
 namespace qv {
 namespace {
 
 class StagesTest : public PassTest {
  protected:
-  StagesTest()
-      : surface_(qv_current_scene->surfaces.add("s")), model(surface_.render_model.emplace()) {}
+  StagesTest() : surface_(g_scene->surfaces.add("s")), model(surface_.render_model.emplace()) {}
 
   /// Sends a polygon and answers what has come of it, in world coordinates.
   std::vector<std::vector<QdVector>> send(std::vector<QvPoint> points,
                                           std::vector<QvRgba> colours = {}) {
     g_host.polygons.clear();
-    EXPECT_TRUE(open_pipeline());
-    g_pass.instance = &qv_current_scene->instances.front();
-    set_instance_view_matrices(kIdentity, kIdentity);
-    setup_surface_for_render(surface_);
-    QvPipePoly poly = init_pipe_poly(static_cast<int>(points.size()));
+    Pipeline &pipeline = open().pipeline;
+    pipeline.set_surface(surface_);
+    QvPipePoly poly = pipeline.new_polygon(static_cast<int>(points.size()));
     poly.vertices = points.data();
     poly.colours = colours.data();
     poly.num_colours = static_cast<int>(colours.size());
-    render_polygon(poly);
-    abandon_pass();
+    pipeline.send(poly);
+    close();
     std::vector<std::vector<QdVector>> seen;
     for (const SeenPolygon &polygon : g_host.polygons) {
       auto &vertices = seen.emplace_back();
@@ -44,8 +38,8 @@ class StagesTest : public PassTest {
     EXPECT_NEAR(seen.z, expected.z, 1e-4f);
   }
 
-  Surface_Type &surface_;
-  QvRenderModelParams &model;
+  Surface &surface_;
+  RenderModel &model;
 };
 
 }  // namespace
@@ -126,14 +120,14 @@ TEST_F(StagesTest, ExtrusionAddsBackAndSides) {
 }
 
 TEST_F(StagesTest, FakeShadowsFallOnPlanesOfTheWorld) {
-  qv_current_scene->opt.shading = tok::FLAT_SHADING;
-  qv_current_scene->opt.shadows = false;
+  g_scene->opt.shading = tok::FLAT_SHADING;
+  g_scene->opt.shadows = false;
   model.fake_shadow = {.enabled = true,
                        .plane_enabled = {false, true, false},
                        .plane_position = {0, -2, 0},
                        .colour_scale = 0.5f,
                        .plane_colour = {{}, {1, 0, 0, 1}, {}}};
-  QvLight::Settings &light = qv_current_scene->lights.front().settings;
+  Light::Settings &light = g_scene->lights.front().settings;
   light.shine_from = {0, 4, 0};
   const std::vector<QvPoint> triangle = {{-1, 1, 1, 1}, {1, 1, 1, 1}, {0, 1, -1, 1}};
   auto seen = send(triangle);
@@ -160,7 +154,7 @@ TEST_F(StagesTest, FakeShadowsFallOnPlanesOfTheWorld) {
   EXPECT_EQ(send(triangle).size(), 1u);
 
   light.cos_cutoff = 0;
-  qv_current_scene->opt.shadows = true;
+  g_scene->opt.shadows = true;
   EXPECT_EQ(send(triangle).size(), 1u);
 }
 

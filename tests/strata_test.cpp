@@ -30,10 +30,10 @@ TEST_F(ExportTest, StrataListsEachObjectOnce) {
     attach_child(tok::INSTANCE, "world", name);
   }
   Qv_Set_Environment("QX_WORKING_DIR", folder().c_str());
-  qv_current_scene->opt.confirm_overwrites = false;
+  g_scene->opt.confirm_overwrites = false;
   ASSERT_EQ(run(qk_strata, "s.vis"), 0);
   EXPECT_FALSE(std::filesystem::exists(path("strahier.txt")));
-  qv_current_scene->opt.debug_selector = 1;
+  g_scene->opt.debug_selector = 1;
   ASSERT_EQ(run(qk_strata, "s.vis"), 0);
   EXPECT_EQ(reports(), "");
 

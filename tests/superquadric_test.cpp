@@ -19,7 +19,7 @@ class SuperquadricTest : public LibraryTest {
     return static_cast<Superquadric &>(*object_->primitives.back());
   }
 
-  QvObject *object_;
+  Object *object_;
 };
 
 using Change = std::function<void(Superquadric &)>;
@@ -173,7 +173,7 @@ TEST_F(SuperquadricTest, CommandBlockAndListing) {
                &radius, CMDSEP, qk_twistangle, &twist, CMDSEP, qk_urange, range, CMDSEP, qk_scale,
                &scale, CMDSEP, qk_usubdiv, &steps, CMDSEP, qk_closed, qk_enabled, qk_on, CMDEND);
   EXPECT_EQ(reports(), "ERR_BAD_TWIST_ANGLE");
-  QvObject *const object = find_object("commanded");
+  Object *const object = find_object("commanded");
   EXPECT_EQ(check_block(path("block"), *object, 0), 198u);
 
   testing::internal::CaptureStdout();

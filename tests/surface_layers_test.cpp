@@ -28,11 +28,11 @@ class SurfaceLayersTest : public TextureImageTest {
     pattern.pattern.code = pattern::hlssweep;
     update_texture("marble", pattern, {.names_pattern = true});
   }
-  static Surface_Type &surface(const char *name = "s") { return *lookup_surface(name); }
+  static Surface &surface(const char *name = "s") { return *lookup_surface(name); }
   static int users(const char *texture) { return find_texture(texture)->users; }
   static std::string order() {
     std::string names;
-    for (const QvSurfaceTexture &layer : surface().layers) names += layer.name;
+    for (const TextureLayer &layer : surface().layers) names += layer.name;
     return names;
   }
   static void add_layers(const char *names) {
@@ -371,13 +371,13 @@ TEST_F(LayerFile, ReadingAndWritingAgainGivesTheSameBytes) {
   }
 
   const SurfaceSettings settings = surface();
-  Allocate_New_Scene();
+  add_scene();
   add_textures();
   read();
   EXPECT_EQ(reports(), "");
   EXPECT_TRUE(write() == first);
   for (size_t i = 0; i < 2; ++i) {
-    QvSurfaceTexture expected = settings.layers[i];
+    TextureLayer expected = settings.layers[i];
     expected.texture = find_texture(i == 0 ? "marble" : "image");
     EXPECT_TRUE(surface().layers.at(i) == expected);
   }
@@ -387,7 +387,7 @@ TEST_F(LayerFile, ReadingAndWritingAgainGivesTheSameBytes) {
   EXPECT_TRUE(surface().spherical_map->is_active());
 
   // Without its textures, the surface is read all the same.
-  Allocate_New_Scene();
+  add_scene();
   read();
   EXPECT_EQ(reports(), "ERR_BDF_SPHENVMAP_2D ERR_FIND_TXTRDEF ERR_FIND_TXTRDEF");
   EXPECT_TRUE(surface().layers.empty());
@@ -419,7 +419,7 @@ TEST_F(LayerFile, OlderVersionsHaveOtherPackets) {
   EXPECT_TRUE(file.read_header(header) && read_bdf_surface(file, {}));
   std::free(data);
   EXPECT_EQ(reports(), "");
-  const QvSurfaceTexture &layer = surface().layers.at(0);
+  const TextureLayer &layer = surface().layers.at(0);
   EXPECT_FALSE(layer.colour.enabled);
   EXPECT_TRUE(layer.bump && layer.face_opacity.inverted);
   EXPECT_EQ(layer.colour.bias[2], 6);

@@ -23,12 +23,12 @@ bool is_orange(const QvRgba &colour) {
 
 class SurfaceTest : public LibraryTest {
  protected:
-  static Surface_Type *find(const char *name) { return lookup_surface(name); }
+  static Surface *find(const char *name) { return lookup_surface(name); }
 };
 
 TEST_F(SurfaceTest, ASceneStartsWithTwoThatStay) {
   std::string names;
-  for (const Surface_Type &surface : qv_current_scene->surfaces) {
+  for (const Surface &surface : g_scene->surfaces) {
     EXPECT_TRUE(static_cast<const SurfaceSettings &>(surface) == SurfaceSettings{});
     EXPECT_EQ(surface.users, 0);
     names += surface.name + " ";
@@ -36,7 +36,7 @@ TEST_F(SurfaceTest, ASceneStartsWithTwoThatStay) {
   }
   EXPECT_EQ(names, "default QUIVEX___SPECIAL_INHERITED_SURFACE_MARKER ");
   EXPECT_EQ(reports(), "ERR_SURF_RM_DEF ERR_SURF_RM_DEF");
-  EXPECT_EQ(qv_current_scene->surfaces.size(), 2u);
+  EXPECT_EQ(g_scene->surfaces.size(), 2u);
 }
 
 TEST_F(SurfaceTest, InquiriesAnswerWhatWasSet) {
@@ -108,7 +108,7 @@ TEST_F(SurfaceTest, RefusesWhatItCannotTake) {
     EXPECT_EQ(take_reports().at(0).label, c.label);
     EXPECT_EQ(find("new"), nullptr) << c.label;
 
-    Surface_Type &old = qv_current_scene->surfaces.add("old");
+    Surface &old = g_scene->surfaces.add("old");
     c.change("old");
     take_reports();
     EXPECT_TRUE(is_orange(old.colour)) << c.label;
@@ -128,7 +128,7 @@ TEST_F(SurfaceTest, AnotherShadingModelStartsWithItsDefaults) {
   const QdInt ten = 10;
   Qv_Surface("s", qk_model, qk_phong, qk_shininess, &ten, qk_metal, &kHalf, CMDSEP, qk_model,
              qk_phong, CMDSEP, qk_model, qk_blinn, qk_c3, &kHalf, qk_metal, &kQuarter, CMDEND);
-  const Surface_Type &s = *find("s");
+  const Surface &s = *find("s");
   EXPECT_EQ(s.shininess, 10);
   const auto inquire_metal = [](QdToken &model) {
     QdFloat metal = -1;
@@ -176,7 +176,7 @@ TEST_F(SurfaceTest, ChromeRotationsAddUp) {
 TEST_F(SurfaceTest, RenderingModelsComeWithWhatTurnsThemOn) {
   Qv_Surface("s", qk_rendermodel, qk_polywire, qk_enabled, qk_off, qk_linewidth, &kZero, qk_mode,
              qk_outline, CMDSEP, qk_rendermodel, qk_fakeshadow, qk_enabled, qk_off, CMDEND);
-  const Surface_Type &s = *find("s");
+  const Surface &s = *find("s");
   EXPECT_FALSE(s.render_model);
   Qv_Surface("s", qk_rendermodel, qk_polywire, qk_linewidth, &kZero, qk_mode, qk_interior, CMDSEP,
              qk_rendermodel, qk_extrude, qk_enabled, qk_on, CMDEND);
@@ -266,7 +266,7 @@ TEST_F(SurfaceTest, ListingsShowWhatIsThere) {
             "\t\tSolarize override option is: Disabled. No colour map selected.\n"
             "\t\tNo textures associated with surface\n");
 
-  Surface_Type &s = qv_current_scene->surfaces.add("s");
+  Surface &s = g_scene->surfaces.add("s");
   s.shading_model = tok::BLINN;
   s.chrome.emplace();
   s.render_model.emplace();
@@ -306,7 +306,7 @@ SurfaceSettings unusual_settings() {
   s.shading_override = tok::GOURAUD_SHADING;
   s.shading_model = tok::BLINN;
   s.solarize_override = tok::ON;
-  s.colour_map = &qv_current_scene->colour_maps.add("sunset.cmp");
+  s.colour_map = &g_scene->colour_maps.add("sunset.cmp");
   s.colour_map->interpolation = tok::CARDINAL;
   for (QvRgba *c : {&s.colour, &s.luminous_colour, &s.ambient_colour, &s.specular_colour}) {
     *c = colour();
@@ -320,7 +320,7 @@ SurfaceSettings unusual_settings() {
   s.index_of_refraction = 1.5f;
   s.shininess = 32767;
 
-  QvChromeParams &chrome = s.chrome.emplace();
+  Chrome &chrome = s.chrome.emplace();
   chrome.enabled = true;
   chrome.reflection = unit();
   chrome.rotation = kIdentity;
@@ -328,7 +328,7 @@ SurfaceSettings unusual_settings() {
   chrome.ground = colour();
   chrome.zenith = colour();
 
-  QvRenderModelParams &models = s.render_model.emplace();
+  RenderModel &models = s.render_model.emplace();
   models.zbuffer_outline = {true, colour()};
   models.outline = {true, unit(), tok::BOTH, colour(), unit()};
   models.extrude = {true, colour(), colour(), -2, true, false, true, true, {1, 2, 3, 1}};
@@ -374,7 +374,7 @@ class SurfaceFile : public SurfaceTest {
 
 TEST_F(SurfaceFile, ReadingAndWritingAgainGivesTheSameBytes) {
   const SurfaceSettings settings = unusual_settings();
-  static_cast<SurfaceSettings &>(qv_current_scene->surfaces.add("s")) = settings;
+  static_cast<SurfaceSettings &>(g_scene->surfaces.add("s")) = settings;
   static_cast<SurfaceSettings &>(*find("default")) = settings;
   const auto first = write();
   if (std::system("command -v python3 > /dev/null") == 0) {
@@ -382,8 +382,8 @@ TEST_F(SurfaceFile, ReadingAndWritingAgainGivesTheSameBytes) {
     EXPECT_EQ(std::system(("python3 " + script.string() + " " + path("s.bdf")).c_str()), 0);
   }
 
-  Allocate_New_Scene();
-  ColourMap &map = qv_current_scene->colour_maps.add("sunset.cmp");
+  add_scene();
+  ColourMap &map = g_scene->colour_maps.add("sunset.cmp");
   map.interpolation = tok::CARDINAL;
   const SurfaceRef user = find("default");
   EXPECT_EQ(read(), 0);
@@ -395,23 +395,23 @@ TEST_F(SurfaceFile, ReadingAndWritingAgainGivesTheSameBytes) {
     EXPECT_TRUE(static_cast<SurfaceSettings &>(*find(name)) == expected) << name;
   }
   EXPECT_EQ(find("default")->users, 1);
-  EXPECT_EQ(qv_current_scene->surfaces.size(), 3u);
+  EXPECT_EQ(g_scene->surfaces.size(), 3u);
   EXPECT_TRUE(write() == first);
 
   // Once more: the name is taken.
   EXPECT_EQ(read(), 0);
   EXPECT_TRUE(find("s#2"));
-  EXPECT_EQ(qv_current_scene->surfaces.size(), 4u);
+  EXPECT_EQ(g_scene->surfaces.size(), 4u);
 }
 
 TEST_F(SurfaceFile, LeavesOutWhatIsNotToBeSaved) {
   Qv_Surface("s", qk_bdfsave, qk_enabled, qk_off, CMDEND);
   for (const bool all : {false, true}) {
     write(all);
-    Allocate_New_Scene();
+    add_scene();
     EXPECT_EQ(read(), 0);
     EXPECT_EQ(find("s") != nullptr, all);
-    QV_Delete_Scene(qv_current_scene->id);
+    delete_scene(g_scene->id);
   }
 }
 
@@ -423,7 +423,7 @@ TEST_F(SurfaceFile, OlderVersionsHaveOtherPackets) {
     file.floats(2027, 0.5f, 4, 0.25f);
   };
   ASSERT_TRUE(read_block(1, write));
-  const Surface_Type &old = *find("old");
+  const Surface &old = *find("old");
   EXPECT_EQ(old.ambient, 0.1f);
   EXPECT_EQ(old.specular, 0.25f);
   EXPECT_EQ(old.shininess, 9);
@@ -447,7 +447,7 @@ TEST_F(SurfaceFile, ValuesOutOfRangeAreReportedAndIgnored) {
     file.shorts(2326, 9);
     file.shorts(2319, 1);  // no surface has it
   }));
-  const Surface_Type &s = *find("s");
+  const Surface &s = *find("s");
   EXPECT_EQ(s.ambient, 0.5f);
   EXPECT_EQ(s.diffuse, 0.4f);
   EXPECT_EQ(s.index_of_refraction, 1);

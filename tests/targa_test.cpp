@@ -8,7 +8,7 @@
 
 namespace {
 
-using qv::qv_current_scene;
+using qv::g_scene;
 
 /// Flat areas, gradients and noise, so that all kinds of packets occur.
 Picture make_picture(int width, int height) {
@@ -30,26 +30,28 @@ class TargaTest : public LibraryTest {
  protected:
   TargaTest() {
     Qv_Output_Driver("targa", qk_file, qk_targa, CMDSEP, qk_filename, file().c_str(), CMDEND);
-    qv_current_scene->opt.confirm_overwrites = false;
+    g_scene->opt.confirm_overwrites = false;
   }
-  ~TargaTest() override {
-    qv::close_output_device();
-    qv_current_scene->image_save_active = false;
-  }
+  ~TargaTest() override { qv::close_output_device(); }
 
   std::string file() const { return path("picture.tga"); }
 
   static bool open(int width, int height) {
-    qv_current_scene->image_save_active = true;  // pixels go out as they are
-    qv::g_image_save_size = {width, height};
-    qv::init_output_resolution();
-    return qv::open_output_device();
+    const qv::SizeRules size(width, height);
+    qv::start_render_state(size.decide(), qv::tok::DEBUG, false);
+    return qv::open_output_device(qv::g_scene->opt, size);
+  }
+  /// Puts out a row as it is.
+  static void put_out(int row, const QvRgba *line) {
+    qv::ImageRow pixels(qv::output_size().width);
+    for (int x = 0; x < qv::output_size().width; ++x) pixels.set(x, line[x]);
+    qv::output_row(row, pixels);
   }
   static void write(const Picture &picture, bool bottom_first = false) {
     ASSERT_TRUE(open(picture.width, picture.height));
     for (int i = 0; i < picture.height; ++i) {
       const int row = bottom_first ? i : picture.height - 1 - i;  // from the bottom
-      qv::DrawScanLine(row, row, &picture.pixels[(picture.height - 1 - row) * picture.width]);
+      put_out(row, &picture.pixels[(picture.height - 1 - row) * picture.width]);
     }
     qv::flush_output_device();
     qv::close_output_device();
@@ -58,7 +60,7 @@ class TargaTest : public LibraryTest {
   /// All pixels as the library reads them, the top row first, their channels side by side; empty
   /// after a failure.
   static Bytes read_back(const std::string &path, qv::ImageInfo *info = nullptr) {
-    const auto reader = qv::ImageReader::ReadImageHeader(
+    const auto reader = qv::ImageReader::read_image_header(
         qv::tok::TARGA, path, qv::File(std::fopen(path.c_str(), "rb")), path);
     if (!reader) return {};
     const int width = reader->info().width, channels = reader->info().channels;
@@ -66,7 +68,7 @@ class TargaTest : public LibraryTest {
     std::vector<Bytes> planes(4, Bytes(width));
     Bytes pixels;
     for (int y = 0; y < reader->info().height; ++y) {
-      if (!reader->ReadImageScanline(
+      if (!reader->read_image_row(
               {planes[0].data(), planes[1].data(), planes[2].data(), planes[3].data()})) {
         return {};
       }
@@ -190,7 +192,7 @@ TEST_F(TargaTest, PacketsAreSplitAsOthersExpect) {
   for (const auto &test : kCases) {
     Bytes packed(2 * test.row.size());
     packed.resize(
-        qv::TargaWriteRLERow(test.row.data(), packed.data(), static_cast<int>(test.row.size()), 1));
+        qv::write_targa_runs(test.row.data(), packed.data(), static_cast<int>(test.row.size()), 1));
     EXPECT_EQ(packed, test.packed);
   }
 }
@@ -225,7 +227,7 @@ TEST_F(TargaTest, FullDiskIsReported) {
 TEST_F(TargaTest, MissingRowsAreBlackAndReported) {
   const Picture picture = make_picture(5, 3);
   ASSERT_TRUE(open(5, 3));
-  qv::DrawScanLine(1, 1, &picture.pixels[5]);
+  put_out(1, &picture.pixels[5]);
   qv::close_output_device();
   EXPECT_EQ(reports(), "OUTERR_OD_CLOSE");
   Bytes expected = picture.bytes(0, 3);
@@ -237,7 +239,7 @@ TEST_F(TargaTest, MissingRowsAreBlackAndReported) {
 TEST_F(TargaTest, OptionsThatDoNotFitAreReported) {
   Qv_Output_Driver("targa", qk_optionstring, "nonsense=1,colormaplength=300,compression=off",
                    CMDEND);
-  qv_current_scene->output_drivers.find("targa")->record.mode = qk_rgbz;
+  g_scene->output_drivers.find("targa")->record.mode = qk_rgbz;
   EXPECT_FALSE(open(2, 2));
   EXPECT_EQ(reports(),
             "ERR_OD_BADTOKEN ERR_OD_BADDATA OUTERR_OD_SETOPTIONS ERR_OD_BPM OUTERR_OD_INIT");
@@ -248,7 +250,7 @@ TEST_F(TargaTest, OptionsOfAnImageUnderWayStay) {
   const Picture picture = make_picture(9, 2);
   ASSERT_TRUE(open(9, 2));
   Qv_Output_Driver("targa", qk_optionstring, "compression=on", CMDEND);
-  for (int row = 1; row >= 0; --row) qv::DrawScanLine(row, row, &picture.pixels[(1 - row) * 9]);
+  for (int row = 1; row >= 0; --row) put_out(row, &picture.pixels[(1 - row) * 9]);
   qv::close_output_device();
   EXPECT_TRUE(read_back(file()) == picture.bytes(0, 3));
   EXPECT_EQ(reports(), "");

@@ -212,7 +212,7 @@ TEST_F(TessellatorTest, FaultsAreToldApart) {
     const Result result = tessellate(c.contours);
     EXPECT_EQ(result.error, c.error) << c.label;
     EXPECT_TRUE(result.triangles.empty());
-    TesselatorError(c.error);
+    report_tessellator_error(c.error);
     EXPECT_EQ(reports(), c.label);
   }
 

@@ -19,7 +19,7 @@ class TextureCommandTest : public TextureImageTest {
   }
 
   static void run(const char *commands) { Qv_Script_Command(qk_execute, commands, CMDEND); }
-  static QvTextureParams *find(const char *name) { return qv_current_scene->textures.find(name); }
+  static Texture *find(const char *name) { return g_scene->textures.find(name); }
 
   std::vector<unsigned char> saved_scene() {
     QdInt status = -1;

@@ -141,7 +141,7 @@ TEST_F(TextureImageTest, MakesPostageStamps) {
     return std::array{x < 128 ? 255 : 0, y < 64 ? 255 : 0, 0};
   });
   const TextureImageRef picture = image(path("a.tga"));
-  ASSERT_TRUE(Create_PostageStamp_Image(*picture));
+  ASSERT_TRUE(make_postage_stamp(*picture));
   const PostageStamp &stamp = *picture->stamp;
   EXPECT_TRUE(stamp.is_usable());
   EXPECT_EQ(stamp.source_width, 256);
@@ -154,7 +154,7 @@ TEST_F(TextureImageTest, MakesPostageStamps) {
   EXPECT_EQ(colour(5, 60), (std::array{true, false}));
 
   const TextureImageRef missing = image("missing.tga");
-  EXPECT_FALSE(Create_PostageStamp_Image(*missing));
+  EXPECT_FALSE(make_postage_stamp(*missing));
   EXPECT_TRUE(missing->stamp->failed);
   EXPECT_FALSE(missing->load_failed);
 }

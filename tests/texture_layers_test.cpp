@@ -20,10 +20,10 @@ class TextureLayersTest : public TextureImageTest {
     settings.mapping.sampling = tok::POINTSAMPLE;
     update_texture("grid", settings, {.image_file = path, .image_type = tok::TARGA});
     surface.layers.resize(1);
-    surface.layers[0].texture = TextureRef(qv_current_scene->textures.find("grid"));
+    surface.layers[0].texture = TextureRef(g_scene->textures.find("grid"));
   }
 
-  QvSurfaceTexture &layer() { return surface.layers[0]; }
+  TextureLayer &layer() { return surface.layers[0]; }
 
   /// The values at a place of the image after all layers.
   SurfaceSample sample(float u, float v, const TextureLayers::Use &use = {}, float pixel = 0.25f) {
@@ -59,7 +59,7 @@ class TextureLayersTest : public TextureImageTest {
     EXPECT_NEAR(c.b, b, 1e-5f);
   }
 
-  Surface_Type surface{"surface"};
+  Surface surface{"surface"};
 };
 
 TEST_F(TextureLayersTest, TheDiffuseColourBringsAlongThoseWithoutTheirOwn) {

@@ -61,32 +61,31 @@ TEST(TextureMapping, RefusesPolygonsWithoutAMap) {
 TEST(TextureMapping, GoesToTheImageAndBackInBothProjections) {
   const QvPoint quad[] = {{0, 0, 0, 1}, {3, 0, 1, 1}, {2, 1, 1, 1}, {0, 2, 0.4f, 1}};
   const QvPoint triangle[] = {quad[0], quad[1], quad[2]};
-  const ViewState before = g_view;
-  g_view.world_to_eye = kIdentity;
-  make_translate_matrix(g_view.world_to_eye, {0, 0, 5}, false);
+  View view;
+  view.world_to_eye = kIdentity;
+  make_translate_matrix(view.world_to_eye, {0, 0, 5}, false);
   for (const bool perspective : {true, false}) {
-    Camera_Type camera("c");
+    Camera camera("c");
     camera.settings.projection = perspective ? tok::PERSPECTIVE : tok::ORTHOGRAPHIC;
-    setup_view_mapping(camera);
+    view.project_into(camera.settings, {});
     QdMatrix turn = kIdentity;
     make_rotate_matrix(turn, tok::Y_AXIS, 20, false);
     const std::span<const QvPoint> polygons[] = {quad, triangle};
     for (const auto &polygon : polygons) {
-      ASSERT_TRUE(setup_polygon_mapping(polygon, {kSlanted, polygon.size()}, turn));
+      ASSERT_TRUE(setup_polygon_mapping(polygon, {kSlanted, polygon.size()}, turn, view));
       for (size_t i = 0; i < polygon.size(); ++i) {
-        const QvPoint eye = transform_point(transform_point(polygon[i], turn), g_view.world_to_eye);
-        const QvPoint ndc = ToNdcSpace(eye);
+        const QvPoint eye = transform_point(transform_point(polygon[i], turn), view.world_to_eye);
+        const QvPoint ndc = view.to_ndc(eye);
         const QdVector t = kSlanted[i];
         // The quadrilateral is not quite flat, so its map goes to the plane nearest to it.
         const float tolerance = polygon.size() == 3 ? 1e-5f : 0.05f;
-        const QdVector place = apply(g_view.texture_to_ndc, t.x, t.y, 2);
+        const QdVector place = apply(view.texture_to_ndc, t.x, t.y, 2);
         EXPECT_NEAR(place.x, ndc.x, tolerance);
         EXPECT_NEAR(place.y, ndc.y, tolerance);
-        expect_near(apply(g_view.ndc_to_texture, place.x, place.y, 2), t);
+        expect_near(apply(view.ndc_to_texture, place.x, place.y, 2), t);
       }
     }
   }
-  g_view = before;
 }
 
 }  // namespace

@@ -16,13 +16,13 @@ class TextureProjectionTest : public LibraryTest {
   TextureProjectionTest() {
     create_null_object("shape");
     add_instance("shape", "i");
-    i_ = qv_current_scene->instances.find("i");
+    i_ = g_scene->instances.find("i");
   }
 
-  const QvTxtrProjection &projection() const { return *i_->projection; }
+  const TextureProjection &projection() const { return *i_->projection; }
 
   /// The coordinates of a polygon, checked against those expected.
-  void check(const QvTxtrProjection &projection, std::vector<QvPoint> vertices,
+  void check(const TextureProjection &projection, std::vector<QvPoint> vertices,
              const std::vector<std::pair<float, float>> &expected,
              const QdVector *normal = nullptr) {
     std::vector<QdVector> uv(vertices.size(), QdVector{9, 9, 9});
@@ -43,7 +43,7 @@ class TextureProjectionTest : public LibraryTest {
     EXPECT_TRUE(poly.has_uv && poly.has_tangents);
   }
 
-  QvInstance *i_;
+  Instance *i_;
   QdMatrix to_world_ = kIdentity;
 };
 
@@ -54,7 +54,7 @@ QvPoint at_turn(float u, float height = 0) {
 }
 
 TEST_F(TextureProjectionTest, RoundProjectionsGoOnAcrossTheirSeam) {
-  QvTxtrProjection sphere;
+  TextureProjection sphere;
   check(sphere, {{0, 1, 0, 1}}, {{0, 1}});
   check(sphere, {{0, -1, 0, 1}}, {{0, 0}});
   check(sphere, {{0, 0, 0, 1}}, {{0, 0.5f}});
@@ -66,7 +66,7 @@ TEST_F(TextureProjectionTest, RoundProjectionsGoOnAcrossTheirSeam) {
   check(sphere, {at_turn(0.4f), at_turn(0.6f), at_turn(0.5f)},  // the other side has no seam
         {{0.4f, 0.5f}, {0.6f, 0.5f}, {0.5f, 0.5f}});
 
-  QvTxtrProjection cylinder;
+  TextureProjection cylinder;
   cylinder.model = tok::CYLINDRICAL;
   cylinder.v_length = 2;
   check(cylinder, {{1, 3, 0, 1}}, {{0, 1.5f}});
@@ -74,13 +74,13 @@ TEST_F(TextureProjectionTest, RoundProjectionsGoOnAcrossTheirSeam) {
 }
 
 TEST_F(TextureProjectionTest, FlatProjectionsCoverWhatTheySeeEdgeOn) {
-  QvTxtrProjection plane;
+  TextureProjection plane;
   plane.model = tok::ORTHOGRAPHIC;
   check(plane, {{2, 3, 4, 1}, {3, 4, 4, 1}, {2, 4, 4, 1}}, {{2, 3}, {3, 4}, {2, 4}});
   check(plane, {{0, 0, 0, 1}, {1, 0, 0, 1}, {1, 0, 1, 1}, {0, 0, 1, 1}},
         {{0, 0}, {1, 0}, {1, 1}, {0, 0}});
 
-  QvTxtrProjection box;
+  TextureProjection box;
   box.model = tok::BOX;
   struct Face {
     QdVector normal;
@@ -107,7 +107,7 @@ TEST_F(TextureProjectionTest, PointsLieInTheChosenSpace) {
                                       {tok::INSTANCE, i_->matrix},
                                       {tok::WORLD, to_world_}}) {
     const QdVector place = transform_position(vertex, matrix);
-    QvTxtrProjection plane;
+    TextureProjection plane;
     plane.model = tok::ORTHOGRAPHIC;
     plane.coord_system = space;
     check(plane, {vector_to_point(vertex)}, {{place.x, place.y}});

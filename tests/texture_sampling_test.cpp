@@ -143,7 +143,7 @@ TEST_F(TextureSamplingTest, SurvivesAnyNumber) {
 
 TEST_F(TextureSamplingTest, StampsTakeThePlaceOfPicturesWhereAskedFor) {
   ImageMapping m = mapping(64, 64);
-  qv_current_scene->opt.use_postage_stamps = true;
+  g_scene->opt.use_postage_stamps = true;
   EXPECT_EQ(sampler(m).stamp, nullptr);
   EXPECT_EQ(reports(), "ERR_NO_STAMP");
 

@@ -10,7 +10,7 @@ class TextureTest : public TextureImageTest {
  protected:
   TextureTest() { write_targa(path("a.tga"), 8, 8, speckle); }
 
-  QvTextureParams *add_image(const char *name, const TextureSettings &settings = {}) {
+  Texture *add_image(const char *name, const TextureSettings &settings = {}) {
     const std::string file = path("a.tga");
     return update_texture(name, settings, {.image_file = file, .image_type = tok::TARGA});
   }
@@ -24,7 +24,7 @@ class TextureTest : public TextureImageTest {
 };
 
 TEST_F(TextureTest, ImagesAreSharedAndGoWithTheirLastTexture) {
-  QvTextureParams *first = add_image("first"), *second = add_image("second");
+  Texture *first = add_image("first"), *second = add_image("second");
   ASSERT_TRUE(first && second);
   EXPECT_EQ(first->mapping.image, second->mapping.image);
   EXPECT_TRUE(first->mapping.image->stamp->is_usable());
@@ -34,7 +34,7 @@ TEST_F(TextureTest, ImagesAreSharedAndGoWithTheirLastTexture) {
   relink_texture_image(second->mapping);
   EXPECT_NE(first->mapping.image, second->mapping.image);
 
-  QV_Copy_Texture("first", "copy");
+  copy_texture("first", "copy");
   delete_texture(*first);
   EXPECT_FALSE(picture.expired());
   ASSERT_TRUE(update_texture("copy", marble(), {.names_pattern = true}));
@@ -43,16 +43,16 @@ TEST_F(TextureTest, ImagesAreSharedAndGoWithTheirLastTexture) {
 }
 
 TEST_F(TextureTest, RefusedUpdatesChangeNothing) {
-  const size_t count = qv_current_scene->textures.size();
+  const size_t count = g_scene->textures.size();
   EXPECT_FALSE(update_texture("new", {}, {}));
   EXPECT_FALSE(update_texture("new", marble(), {}));
   EXPECT_FALSE(update_texture("", marble(), {.names_pattern = true}));
   EXPECT_FALSE(update_texture("default", {}, {}));
   EXPECT_EQ(reports(), "ERR_UPDTXTR_FN ERR_UPDTXTR_3DNAME ERR_TXTR_0_NAME ERR_UPDTXTR_FN");
-  EXPECT_EQ(qv_current_scene->textures.size(), count);
+  EXPECT_EQ(g_scene->textures.size(), count);
   EXPECT_TRUE(find_texture("default")->procedural);
 
-  QvTextureParams *used = add_image("used");
+  Texture *used = add_image("used");
   used->users = 1;
   delete_texture(*used);
   EXPECT_EQ(reports(), "ERR_TXTR_SURFPNT");

@@ -37,7 +37,7 @@ class TextureImageTest : public LibraryTest {
  protected:
   TextureImageTest() {
     Qv_Set_Environment("QX_SEARCHPATH_MAPS", folder().c_str());
-    qv::qv_current_scene->opt.confirm_overwrites = false;
+    qv::g_scene->opt.confirm_overwrites = false;
   }
 
   static qv::TextureImageRef image(const std::string &path, qv::Code type = qv::tok::TARGA,

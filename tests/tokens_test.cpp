@@ -13,14 +13,14 @@ TEST_F(TokensTest, EveryKeywordIsFoundByItsTextAndNumber) {
     std::string text;
     QdToken token;
   } keywords[] = {
-#define QV_KEYWORD_ROW(word) {#word, qk_##word},
-      QUIVEX_KEYWORDS(QV_KEYWORD_ROW)
-#undef QV_KEYWORD_ROW
+#define KEYWORD_ROW(word) {#word, qk_##word},
+      QUIVEX_KEYWORDS(KEYWORD_ROW)
+#undef KEYWORD_ROW
   };
   int number = 0;
   for (const auto &[text, token] : keywords) {
-    EXPECT_EQ(QV_Check_Token("Test()", text.c_str()), token) << text;
-    EXPECT_EQ(QV_Check_Token("Test()", token), token) << text;
+    EXPECT_EQ(check_token("Test()", text.c_str()), token) << text;
+    EXPECT_EQ(check_token("Test()", token), token) << text;
     EXPECT_EQ(keyword_of(token), number++) << text;
     EXPECT_EQ(token, text);
   }
@@ -38,7 +38,7 @@ TEST_F(TokensTest, WhatIsNoKeywordIsReported) {
       {&number, "ERR_BAD_TOKEN"},   {reinterpret_cast<const void *>(42), "ERR_BAD_TOKEN"},
   };
   for (const auto &[value, label] : cases) {
-    EXPECT_EQ(QV_Check_Token("Test()", value), nullptr);
+    EXPECT_EQ(check_token("Test()", value), nullptr);
     EXPECT_EQ(reports(), label);
   }
   EXPECT_THROW(Qv_Inquire_Token("nonsense"), FatalReport);
@@ -47,20 +47,20 @@ TEST_F(TokensTest, WhatIsNoKeywordIsReported) {
 
 TEST_F(TokensTest, CodesOfKeywordsLeadBack) {
   for (Code code : {445, 421, 424, 543, 791, 792, 544, 644, 809}) {
-    EXPECT_EQ(Convert_ImageFileType_To_Short(Convert_ImageFileType_To_QdToken(code)), code);
+    EXPECT_EQ(image_type_code(image_type_token(code)), code);
   }
   for (Code code : {489, 371, 370, 271}) {
-    EXPECT_EQ(Convert_CullingType_To_Short(Convert_CullingType_To_QdToken(code)), code);
+    EXPECT_EQ(culling_code(culling_token(code)), code);
   }
   for (Code code : {271, 608, 609, 610, 611, 778, 779, 780, 781, 782, 783}) {
-    EXPECT_EQ(Convert_TYPEx_To_Short(Convert_TYPEx_To_QdToken(code)), code);
+    EXPECT_EQ(type_code(type_token(code)), code);
   }
   for (Code code : {452, 456, 453, 457}) {
     EXPECT_EQ(convert_filter_to_short(convert_filter_to_token(code)), code);
   }
-  EXPECT_EQ(Convert_CullingType_To_Short(qk_front), 370);
+  EXPECT_EQ(culling_code(qk_front), 370);
   EXPECT_EQ(convert_filter_to_short(qk_off), 457);
-  EXPECT_THROW(Convert_CullingType_To_Short(qk_zbuffer), FatalReport);
+  EXPECT_THROW(culling_code(qk_zbuffer), FatalReport);
 
   EXPECT_EQ(entity_token_to_code(qk_light), 366);
   EXPECT_EQ(entity_token_to_code(std::string("light").c_str()), 0) << "only the token itself";

@@ -22,10 +22,10 @@ class TransformTest : public LibraryTest {
     b = create_null_instance("b");
     make_scale_matrix(a->matrix, {2, 2, 2}, false);
   }
-  QdVector moved(const QvInstance *instance, const QdVector &p = {0, 0, 0}) {
+  QdVector moved(const Instance *instance, const QdVector &p = {0, 0, 0}) {
     return transform_position(p, instance->matrix);
   }
-  QvInstance *a, *b;
+  Instance *a, *b;
   const QdVector step = {1, 0, 0}, zero = {0, 0, 0};
 };
 
@@ -34,7 +34,7 @@ TEST_F(TransformTest, MultipliesBeforeOrAfter) {
   expect_near(moved(a), {1, 0, 0});
   Qv_Transform(qk_instance, "a", qk_premultiply, qk_translate, &step, CMDEND);
   expect_near(moved(a), {3, 0, 0});
-  EXPECT_TRUE(qv_current_scene->change_bits & QvScene::kTransformChanged);
+  EXPECT_TRUE(g_scene->change_bits & Scene::kTransformChanged);
   Qv_Transform(qk_instance, "a", qk_matrix, &kIdentity, CMDEND);
   expect_near(moved(a), {0, 0, 0});
   EXPECT_EQ(reports(), "");
@@ -48,7 +48,7 @@ TEST_F(TransformTest, AppliesToAllAndToGroups) {
   Qv_Transform(qk_instance, "all", qk_postmultiply, qk_translate, &step, CMDEND);
   expect_near(moved(a), {1, 0, 0});
   expect_near(moved(b), {2, 0, 0});
-  expect_near(moved(qv_current_scene->world), {1, 0, 0});
+  expect_near(moved(g_scene->world), {1, 0, 0});
   EXPECT_EQ(reports(), "");
 }
 
@@ -80,7 +80,7 @@ TEST_F(TransformTest, RotatesAndShears) {
 
 TEST_F(TransformTest, RefusalsChangeNothing) {
   append_to_group(tok::INSTANCE, "g", "a");
-  qv_current_scene->textures.add("image");
+  g_scene->textures.add("image");
   const QdMatrix before = a->matrix;
   const QdVector flat = {1, -0.0f, 1};
   const float angle = 30;
@@ -121,7 +121,7 @@ TEST_F(TransformTest, RefusalsChangeNothing) {
 }
 
 TEST_F(TransformTest, TexturesKeepTheirInverseAndClass) {
-  QvTextureParams &marble = qv_current_scene->textures.add("marble");
+  Texture &marble = g_scene->textures.add("marble");
   marble.procedural = true;
   const QdVector twice = {2, 2, 2};
   const float angle = 30;
@@ -145,7 +145,7 @@ TEST_F(TransformTest, TexturesKeepTheirInverseAndClass) {
 }
 
 TEST_F(TransformTest, BoundingBoxes) {
-  std::optional<QvBoundingBox> box;
+  std::optional<BoundingBox> box;
   update_bb(box, {1, 2, 3});
   update_bb(box, {0, 5, 3});
   expect_near(box->minimum, {0, 2, 3});
@@ -153,10 +153,10 @@ TEST_F(TransformTest, BoundingBoxes) {
 
   QdMatrix turn = kIdentity;
   make_rotate_matrix(turn, tok::Z_AXIS, 45, false);
-  const QvBoundingBox turned = transform_bb({{0, 0, 0}, {1, 1, 1}}, turn);
+  const BoundingBox turned = transform_bb({{0, 0, 0}, {1, 1, 1}}, turn);
   expect_near(turned.maximum - turned.minimum, {std::sqrt(2.0f), std::sqrt(2.0f), 1});
 
-  QvObject &object = *create_null_object("o");
+  Object &object = *create_null_object("o");
   EXPECT_TRUE(set_object_bb("o", {0, 0, 0}, {0, 0, 0}));
   EXPECT_FALSE(set_object_bb("o", {1, 0, 0}, {0, 0, 0}));
   EXPECT_EQ(reports(), "ERR_BB_MIN_MAX");

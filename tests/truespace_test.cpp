@@ -153,16 +153,15 @@ TEST_F(TrueSpaceTest, WritesTextureCoordinatesWhereThereAreSome) {
   using namespace qv;
   find_instance("shelf")->hidden = true;
   for (const char *name : {"3 crates, left", "frame"}) find_instance(name)->hidden = true;
-  Surface_Type &surface = *qv_current_scene->surfaces.find("default");
+  Surface &surface = *g_scene->surfaces.find("default");
   surface.shading_override = tok::FLAT_SHADING;
   surface.shininess = 3;
   add_object("card");
-  QvIndexedPolygonsData mesh =
-      make_mesh({{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}}, {{1, 2, 3}, {1, 3, 4}});
+  Mesh mesh = make_mesh({{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}}, {{1, 2, 3}, {1, 3, 4}});
   mesh[kTextures].data = {{0, 0, 1}, {0.5f, 0.25f, 1}};
   mesh[kTextures].indices = {1, 2, 2, kNoValue, kNoValue, kNoValue};
   add_primitive<IndexedPolygons>(std::move(mesh));
-  qv_current_scene->object_being_defined = nullptr;
+  g_scene->object_being_defined = nullptr;
   // What is hidden has no chunk that its children could name.
   place("card", "card", "shelf", {0, 0, 0});
   ASSERT_EQ(run(qk_cob, "s.cob", {{"autofacet_angle", number(-5)}}), 0);
@@ -186,8 +185,8 @@ END  1.0 0 in 0
 
 TEST_F(TrueSpaceTest, EndsMaterialsWithTheirImages) {
   using namespace qv;
-  QvTextureParams bricks("bricks"), bumps("bumps");
-  for (QvTextureParams *texture : {&bricks, &bumps}) {
+  Texture bricks("bricks"), bumps("bumps");
+  for (Texture *texture : {&bricks, &bumps}) {
     texture->mapping.image = std::make_shared<TextureImage>();
     texture->mapping.image->file_name = texture->name + ".tif";
   }

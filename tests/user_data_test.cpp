@@ -31,7 +31,7 @@ TEST_F(UserDataTest, ItemsAreReplacedInPlace) {
   EXPECT_EQ(Qv_User_Data_Delete("a"), 1);
   EXPECT_EQ(Qv_User_Data_Delete("a"), 0);
   std::string names;
-  for (const UserDataItem &item : *qv_current_scene->user_data) names += item.name;
+  for (const UserDataItem &item : *g_scene->user_data) names += item.name;
   EXPECT_EQ(names, "bc");
   EXPECT_EQ(Qv_User_Data_Inquire("a", &save, &count, &type, &data), 0);
   EXPECT_EQ(data, nullptr);

@@ -107,7 +107,7 @@ class UserPrimitiveTest : public PassTest {
   UserPrimitiveTest() {
     object_ = add_object("generated");
     primitive_ = &add_primitive<UserPrimitive>(
-        QvUdpData{Host::callback, reinterpret_cast<intptr_t>(&host_), 0});
+        UserPrimitiveData{Host::callback, reinterpret_cast<intptr_t>(&host_), 0});
   }
   ~UserPrimitiveTest() override {
     if (primitive_) object_->primitives.clear();
@@ -127,7 +127,7 @@ class UserPrimitiveTest : public PassTest {
   }
 
   Host host_;
-  QvObject *object_;
+  Object *object_;
   UserPrimitive *primitive_;
 };
 
@@ -154,7 +154,7 @@ TEST_F(UserPrimitiveTest, IsRendered) {
   host_.polygons.erase(host_.polygons.begin());
   host_.polygons[1].surface = "red";
   host_.polygons[2].surface = kInheritedSurface;
-  QvInstance &instance = *add_instance("generated", "one");
+  Instance &instance = *add_instance("generated", "one");
   instance.surface = lookup_surface("blue");
   instance.matrix.m[3][0] = instance.matrix.m[3][1] = -0.5f;
   attach_child(tok::INSTANCE, "world", "one");
@@ -245,7 +245,7 @@ TEST_F(UserPrimitiveTest, BoundsComeFromTheHostOrHisPolygons) {
 
 TEST_F(UserPrimitiveTest, FindsThePlaneOfASurface) {
   make_cube();
-  Surface_Type red("red"), blue("blue");
+  Surface red("red"), blue("blue");
   host_.polygons[2].surface = "red";
   host_.polygons[4].surface = "green";
   bool others = true;
@@ -261,6 +261,7 @@ TEST_F(UserPrimitiveTest, FindsThePlaneOfASurface) {
 }
 
 TEST_F(UserPrimitiveTest, HostsGetTheirPolygonsProcessed) {
+  CapturingSink nowhere({});
   make_cube();
   host_.processing = QV_UDP_WELD_VERTICES | QV_UDP_SMOOTH_NORMALS | QV_UDP_WELD_NORMALS;
   host_.angle = 180;
@@ -276,7 +277,7 @@ TEST_F(UserPrimitiveTest, HostsGetTheirPolygonsProcessed) {
     }
     kept = std::exchange(request.vertex_indices, nullptr);
   };
-  primitive_->render();
+  primitive_->render(nowhere);
   ASSERT_EQ(normals.size(), 24u);
   EXPECT_EQ(*std::max_element(kept, kept + 24), 8);
   Qv_Free_Memory(kept);
@@ -284,15 +285,15 @@ TEST_F(UserPrimitiveTest, HostsGetTheirPolygonsProcessed) {
 
   host_.angle = 200;
   host_.log.clear();
-  primitive_->render();
+  primitive_->render(nowhere);
   EXPECT_EQ(reports(), "ERR_UDP_VTXTHRS");
   EXPECT_EQ(host_.log, "031") << "it is not drawn";
   host_.processing = 0x100;
-  primitive_->render();
+  primitive_->render(nowhere);
   host_.processing = QV_UDP_WELD_VERTICES;
   host_.status[QV_UDP_PROCESSED] = 1;
   host_.on_processed = nullptr;
-  primitive_->render();
+  primitive_->render(nowhere);
   EXPECT_EQ(reports(), "ERR_UDP_PROC_BADMSK ERR_UDP_PROC_RESULT");
 }
 
@@ -356,7 +357,7 @@ TEST_F(UserPrimitiveTest, IsDefinedAndInquired) {
     asked += std::to_string(request->user1 + request->user2) + " ";
     if (request->code == QV_UDP_POLYGON) request->status = QV_UDP_NO_MORE;
   };
-  qv_current_scene->object_being_defined = nullptr;
+  g_scene->object_being_defined = nullptr;
   const QdInt one = -1, two = 20;
   Qv_Object_Define("commanded", CMDEND);
   Qv_Primitive(qk_userdefined, callback, &one, &two, CMDSEP, CMDEND);

@@ -101,8 +101,7 @@ TEST(Polygon, Convexity) {
 bool hits(std::span<const QdVector> polygon, float x, float y, float limit = 10) {
   QdVector hit;
   float distance = limit;
-  const bool result =
-      QV_ComputePolygonIntersection(polygon, {0, 0, 1}, {x, y, 1}, {0, 0, -1}, distance, hit);
+  const bool result = intersect_polygon(polygon, {0, 0, 1}, {x, y, 1}, {0, 0, -1}, distance, hit);
   EXPECT_EQ(distance, result ? 1 : limit);
   if (result) expect_near(hit, {x, y, 0});
   return result;
@@ -129,10 +128,8 @@ TEST(Ray, HitsPolygonsAlsoOnTheirDiagonals) {
 
   QdVector hit;
   float distance = 10;
-  EXPECT_FALSE(
-      QV_ComputePolygonIntersection(square, {0, 0, 1}, {0.2f, 0.5f, 1}, {1, 0, 0}, distance, hit));
-  EXPECT_FALSE(QV_ComputePolygonIntersection(square, {0, 0, 1}, {0.2f, 0.5f, -1}, {0, 0, -1},
-                                             distance, hit));
+  EXPECT_FALSE(intersect_polygon(square, {0, 0, 1}, {0.2f, 0.5f, 1}, {1, 0, 0}, distance, hit));
+  EXPECT_FALSE(intersect_polygon(square, {0, 0, 1}, {0.2f, 0.5f, -1}, {0, 0, -1}, distance, hit));
 }
 
 TEST(Ray, EntersAndLeavesBoxes) {

@@ -11,7 +11,7 @@ using namespace qv;
 
 /// The point lists and faces of a file that another program has written.
 struct ReadVrml {
-  std::optional<QvBoundingBox> box;
+  std::optional<BoundingBox> box;
   int faces = 0;
 
   explicit ReadVrml(const std::string &text) {
@@ -58,19 +58,19 @@ TEST_F(ExportTest, VrmlIsReadByAnotherProgram) {
 }
 
 TEST_F(ExportTest, VrmlMaterialsAndFaceSets) {
-  Surface_Type &surface = *qv_current_scene->surfaces.find("a.b");
+  Surface &surface = *g_scene->surfaces.find("a.b");
   surface.use_ambient_colour = true;
   surface.ambient_colour = {0.2f, 0.4f, 0.6f, 1};
-  qv_current_scene->lights.find("defaultambient")->settings.colour = {0.5f, 0.5f, 0.5f};
-  qv_current_scene->surfaces.add("3 d");
+  g_scene->lights.find("defaultambient")->settings.colour = {0.5f, 0.5f, 0.5f};
+  g_scene->surfaces.add("3 d");
   // Polygons of the surfaces A, A, B, A.
-  QvIndexedPolygonsData mesh = make_mesh({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {1, 1, 0}, {2, 2, 0}},
-                                         {{1, 2, 3}, {2, 4, 3}, {3, 4, 5}, {4, 2, 5}});
-  Surface_Type *const other = qv_current_scene->surfaces.find("a_b");
+  Mesh mesh = make_mesh({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {1, 1, 0}, {2, 2, 0}},
+                        {{1, 2, 3}, {2, 4, 3}, {3, 4, 5}, {4, 2, 5}});
+  Surface *const other = g_scene->surfaces.find("a_b");
   mesh.surfaces = {&surface, &surface, other, &surface};
   add_object("mixed");
   add_primitive<IndexedPolygons>(std::move(mesh));
-  qv_current_scene->object_being_defined = nullptr;
+  g_scene->object_being_defined = nullptr;
   place("mixed", "mixed", "world", {0, 0, 0});
 
   ASSERT_EQ(run(qk_vrml, "s.wrl", {{"line_ending_type", "lf"}}), 0);
@@ -135,7 +135,7 @@ TEST_F(ExportTest, VrmlHoldsImages) {
     const auto image = read_vrml_image(name, path("s.wrl"));
     ASSERT_TRUE(image) << name << " " << reports();
     ExportFile file;
-    qv_current_scene->opt.confirm_overwrites = false;
+    g_scene->opt.confirm_overwrites = false;
     ASSERT_TRUE(file.open(path("pixels")));
     file.set_line_end("\n");
     write_vrml_pixels(file, *image);

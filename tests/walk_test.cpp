@@ -33,7 +33,7 @@ class WalkTest : public LibraryTest {
  protected:
   WalkTest() {
     add_object("ball");
-    add_primitive<QvPrimitiveEntry>(tok::SPHERE);
+    add_primitive<Primitive>(tok::SPHERE);
     create_null_object("holder");
     for (const char *name : {"a", "b", "c", "x", "y", "free"}) create_null_instance(name);
     add_instance("holder", "h1");
@@ -103,8 +103,8 @@ TEST_F(WalkTest, SubsetAndSearch) {
 }
 
 TEST_F(WalkTest, ChildrenInherit) {
-  Surface_Type &red = qv_current_scene->surfaces.add("red");
-  Surface_Type &own = qv_current_scene->surfaces.add("own");
+  Surface &red = g_scene->surfaces.add("red");
+  Surface &own = g_scene->surfaces.add("own");
   own.pass_to_children = false;
   find_instance("a")->surface = &own;
   find_object("holder")->surface = &red;
@@ -112,7 +112,7 @@ TEST_F(WalkTest, ChildrenInherit) {
   find_instance("a")->hidden = find_instance("c")->inherit_hidden = true;
 
   std::string seen;
-  walk_tree([&](QvWalkState &state) {
+  walk_tree([&](WalkState &state) {
     seen += state.node().name + ':' + state.surface->name + '/' + state.surface_provider->name +
             (state.in_selection ? " of " + state.selected_ancestor->name : "") +
             (state.hidden ? " hidden" : "") + (state.has_next_sibling ? " +" : "") + '\n';
@@ -136,8 +136,8 @@ TEST_F(WalkTest, ChildrenInherit) {
 TEST_F(WalkTest, FindingAgreesWithTheWalk) {
   // A random tree. Each new node hangs on an older one, so that nothing can contain itself.
   std::mt19937 random(5);
-  std::vector<HierarchyNode *> parents = {qv_current_scene->world};
-  const auto attach = [&](QvInstance *instance) {
+  std::vector<HierarchyNode *> parents = {g_scene->world};
+  const auto attach = [&](Instance *instance) {
     make_translate_matrix(instance->matrix, {static_cast<float>(random() % 1000), 0, 0}, false);
     const HierarchyNode &parent = *parents[random() % parents.size()];
     ASSERT_TRUE(attach_child(parent.kind, parent.name, instance->name));
@@ -145,12 +145,12 @@ TEST_F(WalkTest, FindingAgreesWithTheWalk) {
   for (int i = 0; i < 60; ++i) {
     const std::string number = std::to_string(i);
     if (i % 4 == 0) {
-      QvObject *object = create_null_object("object" + number);
+      Object *object = create_null_object("object" + number);
       attach(add_instance(object->name, "first" + number));
       attach(add_instance(object->name, "second" + number));
       parents.push_back(object);
     }
-    QvInstance *instance = create_null_instance("n" + number);
+    Instance *instance = create_null_instance("n" + number);
     attach(instance);
     parents.push_back(instance);
   }
@@ -162,19 +162,19 @@ TEST_F(WalkTest, FindingAgreesWithTheWalk) {
     bool has_next_sibling;
     bool operator==(const Place &) const = default;
   };
-  const auto place = [](const QvWalkState &state) {
+  const auto place = [](const WalkState &state) {
     return Place{state.world_matrix().m[3][0], state.depth, state.path_key, state.has_next_sibling};
   };
   std::map<const HierarchyNode *, Place> first;
   int visits = 0;
-  walk_tree([&](QvWalkState &state) {
+  walk_tree([&](WalkState &state) {
     ++visits;
     first.emplace(&state.node(), place(state));
     return Walk::go_on;
   });
   EXPECT_GT(visits, static_cast<int>(first.size()) + 20);  // many have several places
-  for (const QvInstance &instance : qv_current_scene->instances) {
-    QvWalkState state;
+  for (const Instance &instance : g_scene->instances) {
+    WalkState state;
     QdMatrix matrix;
     const auto expected = first.find(&instance);
     EXPECT_EQ(find_in_tree(instance, state), expected != first.end()) << instance.name;
@@ -187,15 +187,15 @@ TEST_F(WalkTest, FindingAgreesWithTheWalk) {
 
 TEST_F(WalkTest, DepthIsNotLimited) {
   constexpr int kDepth = 50000;
-  QvInstance *parent = qv_current_scene->world;
+  Instance *parent = g_scene->world;
   for (int i = 0; i < kDepth; ++i) {
-    QvInstance *child = create_null_instance("deep" + std::to_string(i));
+    Instance *child = create_null_instance("deep" + std::to_string(i));
     parent->children.add(*child);  // attach_child would look for loops each time
     child->parent = parent;
     parent = child;
   }
   int deepest = 0;
-  EXPECT_EQ(walk_tree([&](QvWalkState &state) {
+  EXPECT_EQ(walk_tree([&](WalkState &state) {
               deepest = std::max(deepest, state.depth);
               return Walk::go_on;
             }),

@@ -72,23 +72,23 @@ class WireframeTest : public LibraryTest {
     Qv_Output_Driver("screen", qk_userdefined, "host", qk_od_fn_close, accept, qk_od_fn_initialize,
                      initialize, qk_od_fn_drawpolygon, take_lines, qk_od_fn_setforegroundcolor,
                      take_colour, CMDEND);
-    SceneOptions &opt = qv_current_scene->opt;
+    SceneOptions &opt = g_scene->opt;
     opt.display_mode = tok::USERDEFINED;
     opt.render_level = tok::WIREFRAME;
     opt.confirm_overwrites = false;
-    qv_current_scene->quiet = true;
-    qv_current_scene->active_camera->settings.look_from = {0, 0, 10};
+    g_scene->quiet = true;
+    g_scene->active_camera->settings.look_from = {0, 0, 10};
   }
 
-  static QvInstance &add(const char *name, QvIndexedPolygonsData mesh) {
-    QvObject &object = *add_object(name);
+  static Instance &add(const char *name, Mesh mesh) {
+    Object &object = *add_object(name);
     object.primitives.push_back(std::make_unique<IndexedPolygons>(std::move(mesh)));
-    qv_current_scene->defining_object = false;
-    QvInstance &instance = *add_instance(name, name);
+    g_scene->defining_object = false;
+    Instance &instance = *add_instance(name, name);
     attach_child(tok::INSTANCE, "world", name);
     return instance;
   }
-  static QvIndexedPolygonsData square(float size = 1) {
+  static Mesh square(float size = 1) {
     return make_mesh({{-size, -size, 0}, {size, -size, 0}, {size, size, 0}, {-size, size, 0}},
                      {{1, 2, 3, 4}});
   }
@@ -104,7 +104,7 @@ using Points = std::vector<std::pair<int, int>>;
 
 TEST_F(WireframeTest, DriversGetOutlinesInTheirRows) {
   add("s", square());
-  qv_current_scene->surfaces.front().colour = {1, 0, 0, 1};
+  g_scene->surfaces.front().colour = {1, 0, 0, 1};
   const auto lines = render();
   ASSERT_EQ(lines.size(), 1u);
   EXPECT_EQ(lines[0].points, (Points{{40, 40}, {60, 40}, {60, 60}, {40, 60}}));
@@ -123,7 +123,7 @@ TEST_F(WireframeTest, DriversGetOutlinesInTheirRows) {
 }
 
 TEST_F(WireframeTest, DriversWithoutLinesGetPixels) {
-  QvOutputDriver &record = qv_current_scene->output_drivers.find("screen")->record;
+  QvOutputDriver &record = g_scene->output_drivers.find("screen")->record;
   record.drawpolygon = nullptr;
   record.setpixel = take_pixels;
   add("s", square());
@@ -136,7 +136,7 @@ TEST_F(WireframeTest, DriversWithoutLinesGetPixels) {
 
 TEST_F(WireframeTest, WhatLeavesTheImageIsCutOff) {
   // Nothing is clipped in space, so a side lies far beyond the range of device points.
-  qv_current_scene->opt.boundingbox_clipping = false;
+  g_scene->opt.boundingbox_clipping = false;
   add("s", make_mesh({{0, 0, 0}, {1e5f, 0, 0}, {1e5f, 1, 0}, {0, 1, 0}}, {{1, 2, 3, 4}}));
   const auto lines = render();
   ASSERT_EQ(lines.size(), 2u);
@@ -147,7 +147,7 @@ TEST_F(WireframeTest, WhatLeavesTheImageIsCutOff) {
 
 TEST_F(WireframeTest, FastMeshesHaveTheSameLines) {
   // Partly in view, with a hole.
-  QvIndexedPolygonsData mesh = make_cube();
+  Mesh mesh = make_cube();
   mesh[kVertices].data[7] = {9, 9, 1};
   add("cube", mesh);
   add("holed", make_mesh({{-2, -2, 0},
@@ -159,11 +159,11 @@ TEST_F(WireframeTest, FastMeshesHaveTheSameLines) {
                           {-1.2f, -1.2f, 0}},
                          {{1, 2, 3, 4, -999, 5, 7, 6}}));
   for (const Code culling : {tok::OFF, tok::BACK, tok::FRONT}) {
-    qv_current_scene->opt.culling = culling;
+    g_scene->opt.culling = culling;
     std::vector<Points> seen[2];
     QvRenderStatistics statistics[2];
     for (const bool fast : {false, true}) {
-      qv_current_scene->opt.fast_wireframe = fast;
+      g_scene->opt.fast_wireframe = fast;
       for (const SeenLines &lines : render()) seen[fast].push_back(lines.points);
       get_render_statistics(statistics[fast]);
     }
@@ -175,8 +175,8 @@ TEST_F(WireframeTest, FastMeshesHaveTheSameLines) {
 }
 
 TEST_F(WireframeTest, SelectedPolygonsAreDrawnLast) {
-  qv_current_scene->opt.fast_wireframe = true;
-  QvIndexedPolygonsData mesh = make_cube();
+  g_scene->opt.fast_wireframe = true;
+  Mesh mesh = make_cube();
   mesh.selected = {0, 1, 0, 0, 1, 0};
   add("cube", mesh);
   std::string order;
@@ -185,7 +185,7 @@ TEST_F(WireframeTest, SelectedPolygonsAreDrawnLast) {
 }
 
 TEST_F(WireframeTest, BoxesStandForGeometry) {
-  qv_current_scene->opt.show_bounding_boxes = true;
+  g_scene->opt.show_bounding_boxes = true;
   add("cube", make_cube()).master->bounding_box = {{-1, -1, -1}, {1, 1, 1}};
   // The eye sees only the front of it: the sides turn away from the z axis.
   const auto lines = render();
@@ -194,7 +194,7 @@ TEST_F(WireframeTest, BoxesStandForGeometry) {
 }
 
 TEST_F(WireframeTest, SelectedInstancesShowTheirAxes) {
-  QvInstance &instance = add("s", square());
+  Instance &instance = add("s", square());
   instance.axes = kInitialAxes;
   instance.axes.axes_valid = instance.axes.origin_valid = 1;
   g_screen.wants_axes = true;
@@ -212,9 +212,9 @@ TEST_F(WireframeTest, SelectedInstancesShowTheirAxes) {
 }
 
 TEST_F(WireframeTest, NormalsAreShownAsLines) {
-  qv_current_scene->opt.show_normals = true;
-  qv_current_scene->opt.normal_colour = {0, 1, 0, 1};
-  QvIndexedPolygonsData mesh = square();
+  g_scene->opt.show_normals = true;
+  g_scene->opt.normal_colour = {0, 1, 0, 1};
+  Mesh mesh = square();
   mesh[kNormals].data = {{1, 0, 0}};
   mesh[kNormals].indices = {1, 1, 1, 1};
   add("s", mesh);
@@ -239,7 +239,7 @@ TEST_F(WireframeTest, DashesAndEndsOfLines) {
 }
 
 TEST_F(WireframeTest, PostScriptIsWholeAndInItsPlace) {
-  SceneOptions &opt = qv_current_scene->opt;
+  SceneOptions &opt = g_scene->opt;
   opt.display_mode = tok::POSTSCRIPT;
   opt.device_file_name = path("picture.eps");
   const struct {
@@ -278,8 +278,8 @@ TEST_F(WireframeTest, PostScriptIsWholeAndInItsPlace) {
 
 TEST_F(WireframeTest, MissingPrologueIsFatal) {
   Qv_Set_Environment("QX_PS_PROLOGUE_FILE", "nothing.pro");
-  qv_current_scene->opt.display_mode = tok::POSTSCRIPT;
-  qv_current_scene->opt.device_file_name = path("picture.eps");
+  g_scene->opt.display_mode = tok::POSTSCRIPT;
+  g_scene->opt.device_file_name = path("picture.eps");
   EXPECT_THROW(render_world(), FatalReport);
   EXPECT_EQ(reports(), "ERR_FILE_OPEN_READ");
 }

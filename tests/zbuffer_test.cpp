@@ -7,9 +7,6 @@
 #include <fstream>
 #include <sstream>
 
-#include "image/device.h"
-#include "render/view.h"
-#include "scene/scene.h"
 #include "support.h"
 
 using namespace qv;
@@ -65,25 +62,24 @@ class ZBufferTest : public LibraryTest {
     opt().shading = tok::OFF;
     Qv_Output_Driver("screen", qk_userdefined, "host", qk_od_fn_close, close, qk_od_fn_initialize,
                      initialize, qk_od_fn_outputscanline, take_row, CMDEND);
-    open();
   }
   ~ZBufferTest() override {
-    close_output_device();
-    g_pass = {};
+    if (pass_) pass_->abort();
   }
 
-  static SceneOptions &opt() { return qv_current_scene->opt; }
-  static Surface_Type &surface() { return qv_current_scene->surfaces.front(); }
-  static void open() {
-    init_output_resolution();
-    ASSERT_TRUE(open_output_device());
-    g_pass = {};
-    g_view = {};
+  static SceneOptions &opt() { return g_scene->opt; }
+  static Surface &surface() { return g_scene->surfaces.front(); }
+  /// Makes a pass with the options as they are now.
+  void open() {
+    if (pass_) pass_->abort();
+    PassRequest request;
+    request.options.render_level = tok::ZBUFFER;
+    pass_.emplace(std::move(request));
+    ASSERT_TRUE(pass_->open());
   }
 
   /// Draws a polygon one unit away from the eye, which faces it.
-  static void draw(PolygonBuffer &buffer, const std::vector<Corner> &corners,
-                   const QvRgba &colour) {
+  void draw(PolygonBuffer &buffer, const std::vector<Corner> &corners, const QvRgba &colour) {
     const size_t n = corners.size();
     std::vector<QvPoint> ndc, vertices(n, {0, 0, 1, 1}), normals(n, {0, 0, -1, 1});
     std::vector<QvRgba> colours(n, colour);
@@ -97,12 +93,15 @@ class ZBufferTest : public LibraryTest {
     poly.colours = colours.data();
     poly.single_value_flags = kOneColour;
     poly.attribute_flags = kHasNormal;
-    QvPipeFacet plane = {{0, 0, -1}, 1, true};
-    buffer.draw({poly, ndc.data(), surface(), nullptr, 0, TextureMapping::plain, plane});
+    FacePlane plane = {{0, 0, -1}, 1, true};
+    buffer.draw({poly, ndc.data(), surface(), place_, nullptr, plane});
   }
   static std::vector<Corner> box(float left, float low, float right, float high, float depth) {
     return {{left, low, depth}, {right, low, depth}, {right, high, depth}, {left, high, depth}};
   }
+
+  std::optional<RenderPass> pass_;
+  const PrimitivePlace place_;
 
   static char letter(int x, int y) {
     const QdColor &c = g_picture.pixels[y][x];
@@ -111,7 +110,7 @@ class ZBufferTest : public LibraryTest {
 };
 
 /// Surfaces that only glow: the colour of a polygon does not depend on lights.
-void make_glowing(Surface_Type &surface) {
+void make_glowing(Surface &surface) {
   surface.luminous = 1;
   surface.diffuse = surface.specular = surface.ambient = 0;
 }
@@ -127,7 +126,8 @@ TEST_F(ZBufferTest, TheNearerOfTwoCrossingPolygonsWinsAtEveryPixel) {
         opt().shading = shading;
         opt().zbuffer_cheap = cheap;
         g_picture = {};
-        PolygonBuffer buffer(PolygonBuffer::Order::by_depth);
+        open();
+        PolygonBuffer buffer(*pass_, PolygonBuffer::Order::by_depth);
         if (swapped) draw(buffer, falling, kGreen);
         draw(buffer, rising, kRed);
         if (!swapped) draw(buffer, falling, kGreen);
@@ -147,10 +147,10 @@ TEST_F(ZBufferTest, TheNearerOfTwoCrossingPolygonsWinsAtEveryPixel) {
 }
 
 TEST_F(ZBufferTest, UnshadedPolygonsTakeTurnsAtEqualDepthAndHaveOutlines) {
-  PolygonBuffer buffer(PolygonBuffer::Order::by_depth);
+  open();
+  PolygonBuffer buffer(*pass_, PolygonBuffer::Order::by_depth);
   draw(buffer, box(2, 2, 12, 12, 0.5f), kRed);
-  opt().zbuffer_outline = true;
-  opt().outline_colour = kBlue;
+  surface().render_model.emplace().zbuffer_outline = {true, kBlue};
   draw(buffer, box(6, 2, 16, 12, 0.5f), kGreen);
   buffer.send_rows();
   std::string row;
@@ -165,7 +165,8 @@ TEST_F(ZBufferTest, GouraudColoursFollowTheCorners) {
   opt().shading = tok::SMOOTH_SHADING;
   surface().shading_override = tok::GOURAUD_SHADING;
   make_glowing(surface());
-  PolygonBuffer buffer(PolygonBuffer::Order::by_depth);
+  open();
+  PolygonBuffer buffer(*pass_, PolygonBuffer::Order::by_depth);
   std::vector<QvPoint> ndc = {{0, 0, 0.5f, 1}, {1, 0, 0.5f, 1}, {0, 1, 0.5f, 1}};
   std::vector<QvPoint> vertices(3, {0, 0, 1, 1}), normals(3, {0, 0, -1, 1});
   std::vector<QvRgba> colours = {kRed, kGreen, kBlue};
@@ -174,8 +175,8 @@ TEST_F(ZBufferTest, GouraudColoursFollowTheCorners) {
   poly.vertices = vertices.data();
   poly.normals = normals.data();
   poly.colours = colours.data();
-  const QvPipeFacet plane = {{0, 0, -1}, 1, true};
-  buffer.draw({poly, ndc.data(), surface(), nullptr, 0, TextureMapping::plain, plane});
+  const FacePlane plane = {{0, 0, -1}, 1, true};
+  buffer.draw({poly, ndc.data(), surface(), place_, nullptr, plane});
   buffer.send_rows();
   for (const auto &[x, y] : {std::pair(0, 0), {20, 10}, {7, 19}, {40, 0}, {0, 30}}) {
     const float u = x / 40.0f, v = y / 30.0f;
@@ -186,15 +187,17 @@ TEST_F(ZBufferTest, GouraudColoursFollowTheCorners) {
 }
 
 TEST_F(ZBufferTest, ColoursThatAreKeptEarlyAreTheSame) {
+  opt().shading = tok::SMOOTH_SHADING;
   make_glowing(surface());
   std::vector<QdColor> pictures[2];
   for (const bool early : {false, true}) {
     g_picture = {};
-    PolygonBuffer buffer(PolygonBuffer::Order::by_depth,
+    open();
+    PolygonBuffer buffer(*pass_, PolygonBuffer::Order::by_depth,
                          early ? 100 : PolygonBuffer::kMostPatchBytes);
     int i = 0;
     for (const Code shading : {tok::SMOOTH_SHADING, tok::GOURAUD_SHADING, tok::FLAT_SHADING}) {
-      opt().shading = shading;
+      surface().shading_override = shading;
       for (const QvRgba &colour : {kRed, kGreen, kBlue}) {
         const auto at = static_cast<float>(3 * i++);
         draw(buffer, {{at, 1, 0.1f}, {at + 11, 8, 0.9f}, {at + 4, 29, 0.3f}}, colour);
@@ -208,12 +211,11 @@ TEST_F(ZBufferTest, ColoursThatAreKeptEarlyAreTheSame) {
 }
 
 TEST_F(ZBufferTest, DevicesThatTakePixelsGetThemAtOnce) {
-  close_output_device();
   Qv_Output_Driver("screen", qk_userdefined, "host", qk_od_fn_close, close, qk_od_fn_initialize,
                    initialize, qk_od_fn_outputscanline, take_row, qk_od_fn_setpixel, take_pixel,
                    qk_od_fn_setforegroundcolor, set_pen, CMDEND);
   open();
-  PolygonBuffer buffer(PolygonBuffer::Order::by_depth);
+  PolygonBuffer buffer(*pass_, PolygonBuffer::Order::by_depth);
   draw(buffer, box(10, 10, 13, 12, 0.5f), kRed);
   EXPECT_EQ(g_picture.single_pixels, 12);
   draw(buffer, box(12, 10, 14, 12, 0.6f), kGreen);
@@ -227,7 +229,8 @@ TEST_F(ZBufferTest, DevicesThatTakePixelsGetThemAtOnce) {
 TEST_F(ZBufferTest, AHalfCoveredPixelIsMixed) {
   opt().antialias = true;
   opt().oversample_x = opt().oversample_y = 3;
-  PolygonBuffer buffer(PolygonBuffer::Order::by_depth);
+  open();
+  PolygonBuffer buffer(*pass_, PolygonBuffer::Order::by_depth);
   // In samples the border lies at column 61, the middle of pixel 20.
   const float scale = 40.0f / (kWidth * 3 - 1);
   draw(buffer, box(0, 0, 61 * scale, 30, 0.5f), kRed);
@@ -245,7 +248,8 @@ TEST_F(ZBufferTest, AHalfCoveredPixelIsMixed) {
   EXPECT_NEAR(g_picture.pixels[15][20].r, covered / all, 1e-5);
 
   opt().preview_mode = true;
-  PolygonBuffer preview(PolygonBuffer::Order::by_depth);
+  open();
+  PolygonBuffer preview(*pass_, PolygonBuffer::Order::by_depth);
   draw(preview, box(0, 0, 20, 30, 0.5f), kGreen);
   preview.send_rows();
   EXPECT_EQ(letter(20, 15), 'g');
@@ -253,7 +257,8 @@ TEST_F(ZBufferTest, AHalfCoveredPixelIsMixed) {
 }
 
 TEST_F(ZBufferTest, TheDepthMapHoldsEverySample) {
-  PolygonBuffer buffer(PolygonBuffer::Order::by_depth);
+  open();
+  PolygonBuffer buffer(*pass_, PolygonBuffer::Order::by_depth);
   draw(buffer, box(1, 0, 2, 1, 0.25f), kRed);
   buffer.write_depth_map(path("depth.txt"));
   std::ifstream file(path("depth.txt"));

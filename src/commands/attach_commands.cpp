@@ -8,7 +8,7 @@
 
 namespace qv {
 
-bool ReAttachInstance(std::string_view child, std::string_view parent, Code parent_kind) {
+bool reattach_instance(std::string_view child, std::string_view parent, Code parent_kind) {
   const auto move = move_instance(child, parent, parent_kind);
   if (!move) return false;
   pick_instance_moved(move->instance, move->parent, move->was_in_selection, move->is_in_selection);
@@ -43,15 +43,15 @@ bool can_hang(const char *caller, QdToken kind) {
 }  // namespace
 
 void Qv_Attach(QdToken kind, ...) {
-  QV_ARGS(args, "Qv_Attach()", kind);
+  COMMAND_ARGS(args, "Qv_Attach()", kind);
   const char *caller = args.caller();
   api_entry_check(caller);
   if (refused_during_render(caller)) return;
   const char *name = next_text(args);
   QdToken parent_kind = next_text(args);
   const char *parent = next_text(args);
-  if (!args.expect_end() || !(kind = QV_Check_Token(caller, kind)) ||
-      !(parent_kind = QV_Check_Token(caller, parent_kind)) || !can_hang(caller, kind) ||
+  if (!args.expect_end() || !(kind = check_token(caller, kind)) ||
+      !(parent_kind = check_token(caller, parent_kind)) || !can_hang(caller, kind) ||
       !check_handle_name(caller, name) || !check_handle_name(caller, parent)) {
     return;
   }
@@ -67,15 +67,15 @@ void Qv_Attach(QdToken kind, ...) {
 }
 
 void Qv_Reattach(QdToken kind, ...) {
-  QV_ARGS(args, "Qv_Reattach()", kind);
+  COMMAND_ARGS(args, "Qv_Reattach()", kind);
   const char *caller = args.caller();
   api_entry_check(caller);
   if (refused_during_render(caller)) return;
   const char *name = next_text(args);
   QdToken parent_kind = next_text(args);
   const char *parent = next_text(args);
-  if (!args.expect_end() || !(kind = QV_Check_Token(caller, kind)) ||
-      !(parent_kind = QV_Check_Token(caller, parent_kind))) {
+  if (!args.expect_end() || !(kind = check_token(caller, kind)) ||
+      !(parent_kind = check_token(caller, parent_kind))) {
     return;
   }
   if (kind != qk_instance) {
@@ -83,16 +83,16 @@ void Qv_Reattach(QdToken kind, ...) {
     return;
   }
   if (!check_handle_name(caller, name) || !check_handle_name(caller, parent)) return;
-  if (Code code = parse_node_kind(caller, parent_kind)) ReAttachInstance(name, parent, code);
+  if (Code code = parse_node_kind(caller, parent_kind)) reattach_instance(name, parent, code);
 }
 
 void Qv_Detach(QdToken kind, ...) {
-  QV_ARGS(args, "Qv_Detach()", kind);
+  COMMAND_ARGS(args, "Qv_Detach()", kind);
   const char *caller = args.caller();
   api_entry_check(caller);
   if (refused_during_render(caller)) return;
   const char *name = next_text(args);
-  if (!args.expect_end() || !(kind = QV_Check_Token(caller, kind)) || !can_hang(caller, kind) ||
+  if (!args.expect_end() || !(kind = check_token(caller, kind)) || !can_hang(caller, kind) ||
       !check_handle_name(caller, name)) {
     return;
   }
@@ -106,16 +106,16 @@ void Qv_Detach(QdToken kind, ...) {
 }
 
 void Qv_Surfacelink(QdToken what, ...) {
-  QV_ARGS(args, "Qv_Surfacelink()", what);
+  COMMAND_ARGS(args, "Qv_Surfacelink()", what);
   const char *caller = args.caller();
   api_entry_check(caller);
   if (refused_during_render(caller)) return;
   const char *surface = next_text(args);
   QdToken kind = next_text(args);
   const char *name = next_text(args);
-  if (!args.expect_end() || !(kind = QV_Check_Token(caller, kind))) return;
+  if (!args.expect_end() || !(kind = check_token(caller, kind))) return;
   const Code code = parse_node_kind(caller, kind);
-  if (!code || !(what = QV_Check_Token(caller, what))) return;
+  if (!code || !(what = check_token(caller, what))) return;
   if (what != qk_surface) {
     report(Severity::error, "ERR_WRONG_TOKEN", caller, what, qk_surface);
     return;

@@ -36,8 +36,8 @@ struct FileNames {
   FileNames(const FileNames &) = delete;
 
   static void clear() {
-    QV_BDF_Free_Translations();
-    QV_BDF_Free_ResolveInfo();
+    forget_translations();
+    forget_references();
   }
 };
 
@@ -132,7 +132,7 @@ bool read_blocks(BdfReader &file, uint32_t select_mask, const BdfSelection &sele
 constexpr char kReadCaller[] = "QV_BDF_Read()";
 
 File open_for_reading(const char *name, const char *path_variable, std::string &path) {
-  File file = QV_Search_Open_File(name, "rb", false, path_variable, &path);
+  File file = open_file(name, "rb", false, path_variable, &path);
   if (!file) report(Severity::error, "ERR_FILE_OPEN_READ", kReadCaller, "binary data", name);
   return file;
 }
@@ -240,7 +240,7 @@ bool write_scene_file(const char *name, uint32_t select_mask, const BdfSelection
                       bool confirm_overwrite) {
   constexpr char kCaller[] = "QV_BDF_Write()";
   std::string path;
-  File file = QV_Search_Open_File(name, "wb", confirm_overwrite, "QX_SEARCHPATH_SCENES", &path);
+  File file = open_file(name, "wb", confirm_overwrite, "QX_SEARCHPATH_SCENES", &path);
   if (!file) {
     report(Severity::error, "OUTERR_FILE_OPEN_WRITE", kCaller, "binary data", name);
     return false;
@@ -264,7 +264,7 @@ bool read_scene(std::span<const unsigned char> bytes, const std::string &path, u
     return false;
   }
   if (check == HeaderCheck::good && read_blocks(file, select_mask, selection)) {
-    QV_BDF_ResolveData();
+    resolve_references();
     return true;
   }
   report(Severity::error, "ERR_BDF_READ", kReadCaller, path);
@@ -305,14 +305,14 @@ bool read_scene_file(const char *name, Args &args) {
 using namespace qv;
 
 void Qv_BDF_Write(const char *file_name, QdInt *status, ...) {
-  QV_ARGS(args, "QV_BDF_Write()", status);
+  COMMAND_ARGS(args, "QV_BDF_Write()", status);
   *status = 1;
   api_entry_check(args.caller());
   if (write_scene_file(file_name, args)) *status = 0;
 }
 
 void Qv_BDF_Read(const char *file_name, QdInt *status, ...) {
-  QV_ARGS(args, kReadCaller, status);
+  COMMAND_ARGS(args, kReadCaller, status);
   *status = 1;
   api_entry_check(args.caller());
   if (refused_during_render(args.caller())) return;

@@ -81,8 +81,7 @@ void background_fields(BdfFieldReader &f, SceneOptions::Background &background) 
   // The name that follows switches to the other two.
   if (scheme && scheme != tok::SURFACE && scheme != tok::COLOURMAP) update_background_type(scheme);
   if (f.at(7)) {
-    update_background_type(tok::SURFACE,
-                           QV_BDF_TranslateName(tok::SURFACE, f.file().read_string()));
+    update_background_type(tok::SURFACE, translate_name(tok::SURFACE, f.file().read_string()));
   }
   if (f.at(10)) update_background_type(tok::COLOURMAP, f.file().read_string());
   if (f.at(14)) f.file().read_short();
@@ -115,11 +114,11 @@ void fog_fields(auto &f, auto &fog) {
   f.real(2181, fog.far_blend);
 }
 
-void shadowmap_fields(BdfFieldWriter &f, const QvShadowMapParams &params) {
+void shadowmap_fields(BdfFieldWriter &f, const ShadowMapSettings &params) {
   write_bdf_shadowmap_params(f.file(), params);
 }
 
-void shadowmap_fields(BdfFieldReader &f, QvShadowMapParams &params) {
+void shadowmap_fields(BdfFieldReader &f, ShadowMapSettings &params) {
   f.other([&](BdfReader &file, uint16_t opcode) {
     return read_bdf_shadowmap_param(file, opcode, params);
   });
@@ -241,11 +240,11 @@ void option_fields(auto &f, auto &scene) {
 void write_bdf_options(BdfWriter &file) {
   const BdfWriter::Block block(file, 1030);
   BdfFieldWriter fields(file);
-  option_fields(fields, std::as_const(*qv_current_scene));
+  option_fields(fields, std::as_const(*g_scene));
 }
 
 bool read_bdf_options(BdfReader &file) {
-  QvScene &scene = *qv_current_scene;
+  Scene &scene = *g_scene;
   const SceneOptions before = scene.opt;
   const bool quiet_before = scene.quiet;
   const bool read = file.read_block(kCaller, 1030, [&](uint16_t opcode) {

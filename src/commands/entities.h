@@ -16,6 +16,6 @@ bool do_rename(Code kind, std::string_view old_name, std::string_view new_name);
 void copy_entity(Code kind, std::string_view source, std::string_view copy);
 
 /// Moves an instance so that its place in the world and its appearance stay.
-bool ReAttachInstance(std::string_view child, std::string_view parent, Code parent_kind);
+bool reattach_instance(std::string_view child, std::string_view parent, Code parent_kind);
 
 }  // namespace qv

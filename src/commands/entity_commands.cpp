@@ -17,17 +17,17 @@ void copy_entity(Code kind, std::string_view source, std::string_view copy) {
       check_camera_resolution_change();
       return;
     case tok::CHILDREN:
-      return QV_Copy_Instance_Children(source, copy);
+      return copy_instance_children(source, copy);
     case tok::INSTANCE:
-      return QV_Copy_Instance(source, copy);
+      return copy_instance(source, copy);
     case tok::LIGHT:
-      return QV_Copy_Light(source, copy);
+      return copy_light(source, copy);
     case tok::SURFACE:
-      return QV_Copy_Surface(source, copy);
+      return copy_surface(source, copy);
     case tok::TEXTURE:
-      return QV_Copy_Texture(source, copy);
+      return copy_texture(source, copy);
   }
-  QV_Fatal_Default_Reached("copy_entity()");
+  report_unknown_code("copy_entity()");
 }
 
 namespace {
@@ -71,7 +71,7 @@ bool are_names(const Args &args, const char *first, const char *second) {
 
 /// The code of a kind that can be removed and renamed; 0 after a report for any other.
 Code named_kind(const Args &args, QdToken given_kind) {
-  const QdToken kind = QV_Check_Token(args.caller(), given_kind);
+  const QdToken kind = check_token(args.caller(), given_kind);
   if (!kind) return 0;
   switch (keyword_of(kind)) {
     case kw_camera:
@@ -99,12 +99,12 @@ const char *next_name(Args &args) {
 using namespace qv;
 
 void Qv_Copy(QdToken given_kind, ...) {
-  QV_ARGS(args, "Qv_Copy()", given_kind);
+  COMMAND_ARGS(args, "Qv_Copy()", given_kind);
   api_entry_check(args.caller());
   const Slot source = args.next();
   const Slot destination = args.next();
   if (!args.expect_end() || !are_pointers(args, given_kind, {source, destination})) return;
-  const QdToken kind = QV_Check_Token(args.caller(), given_kind);
+  const QdToken kind = check_token(args.caller(), given_kind);
   if (!kind) return;
   if (kind == qk_color) {
     *static_cast<QdColor *>(const_cast<void *>(destination)) =
@@ -120,7 +120,7 @@ void Qv_Copy(QdToken given_kind, ...) {
 }
 
 void Qv_Remove(QdToken given_kind, ...) {
-  QV_ARGS(args, "Qv_Remove()", given_kind);
+  COMMAND_ARGS(args, "Qv_Remove()", given_kind);
   api_entry_check(args.caller());
   if (refused_during_render(args.caller())) return;
   const char *name = next_name(args);
@@ -130,7 +130,7 @@ void Qv_Remove(QdToken given_kind, ...) {
 }
 
 void Qv_Rename(QdToken given_kind, ...) {
-  QV_ARGS(args, "Qv_Rename()", given_kind);
+  COMMAND_ARGS(args, "Qv_Rename()", given_kind);
   api_entry_check(args.caller());
   if (refused_during_render(args.caller())) return;
   const char *old_name = next_name(args), *new_name = next_name(args);
@@ -140,12 +140,12 @@ void Qv_Rename(QdToken given_kind, ...) {
 }
 
 void Qv_Compare(QdToken given_kind, ...) {
-  QV_ARGS(args, "Qv_Compare()", given_kind);
+  COMMAND_ARGS(args, "Qv_Compare()", given_kind);
   api_entry_check(args.caller());
   const char *first = next_name(args), *second = next_name(args);
   const Slot answer = args.next();
   if (!args.expect_end() || !are_pointers(args, given_kind, {answer})) return;
-  const QdToken kind = QV_Check_Token(args.caller(), given_kind);
+  const QdToken kind = check_token(args.caller(), given_kind);
   if (!kind) return;
   if (kind != qk_surface && kind != qk_texture) return report_bad_kind(args, kind);
   if (!are_names(args, first, second)) return;

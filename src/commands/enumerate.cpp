@@ -29,51 +29,50 @@ int enumerate_colour_names(const EnumerateRequest &request) {
 }
 
 int enumerate_surfaces(const EnumerateRequest &request) {
-  auto &surfaces = qv_current_scene->surfaces;
-  const auto is_listed = [](const Surface_Type &s) { return s.name != kInheritedSurface; };
+  auto &surfaces = g_scene->surfaces;
+  const auto is_listed = [](const Surface &s) { return s.name != kInheritedSurface; };
   return enumerate_names(
       request, surfaces | std::views::filter(is_listed),
       [&](const std::string &name, QvEnumerateInfo &) { return surfaces.find(name); });
 }
 
-using DisabledInstances = std::vector<QvInstance *>;
+using DisabledInstances = std::vector<Instance *>;
 
 /// The entries of lists that instances, lights and surfaces hold. Nothing for other pairs of kinds.
 std::optional<int> enumerate_sub_kind(const EnumerateRequest &request) {
-  QvScene &scene = *qv_current_scene;
+  Scene &scene = *g_scene;
   const Keyword kind = keyword_of(request.kind), sub_kind = keyword_of(request.sub_kind);
-  const auto name_of_instance = [](const QvInstance *i) -> const std::string & { return i->name; };
+  const auto name_of_instance = [](const Instance *i) -> const std::string & { return i->name; };
 
   if (kind == kw_instance && sub_kind == kw_lightoverride) {
     return enumerate_entries(
-        request, scene.instances, &QvInstance::disabled_lights,
-        [](const QvDisabledLight &entry) -> const std::string & { return entry.light->name; });
+        request, scene.instances, &Instance::disabled_lights,
+        [](const DisabledLight &entry) -> const std::string & { return entry.light->name; });
   }
   if (kind == kw_instance && sub_kind == kw_cubenvmapdisabledinst) {
     return enumerate_entries(
         request, scene.instances,
-        [](QvInstance &i) -> DisabledInstances & { return i.auto_cube_map.disabled_instances; },
+        [](Instance &i) -> DisabledInstances & { return i.auto_cube_map.disabled_instances; },
         name_of_instance);
   }
   if (kind == kw_instance && sub_kind == kw_reflectmapdisabledinst) {
     return enumerate_entries(
         request, scene.instances,
-        [](QvInstance &i) -> DisabledInstances & { return i.auto_reflect_map.disabled_instances; },
+        [](Instance &i) -> DisabledInstances & { return i.auto_reflect_map.disabled_instances; },
         name_of_instance);
   }
   if (kind == kw_light && sub_kind == kw_shadowmap) {
-    return enumerate_entries(request, scene.lights, &QvLight::shadow_maps, &QvShadowMap::name);
+    return enumerate_entries(request, scene.lights, &Light::shadow_maps, &ShadowMap::name);
   }
   if (kind == kw_surface && sub_kind == kw_texture) {
-    return enumerate_entries(request, scene.surfaces, &Surface_Type::layers,
-                             &QvSurfaceTexture::name);
+    return enumerate_entries(request, scene.surfaces, &Surface::layers, &TextureLayer::name);
   }
   return std::nullopt;
 }
 
 /// Nothing for a kind that has no enumeration.
 std::optional<int> enumerate_kind(const EnumerateRequest &request) {
-  QvScene &scene = *qv_current_scene;
+  Scene &scene = *g_scene;
   switch (keyword_of(request.kind)) {
     case kw_camera:
       return enumerate_names(request, scene.cameras);
@@ -107,17 +106,17 @@ bool has_sub_kinds(QdToken kind) {
 
 /// Reads the kinds. False after a report.
 bool parse_kinds(Args &args, QdToken given_kind, EnumerateRequest &request) {
-  request.kind = QV_Check_Token(args.caller(), given_kind);
+  request.kind = check_token(args.caller(), given_kind);
   if (!request.kind) return false;
   if (has_sub_kinds(request.kind) && args.peek() != CMDEND) {
-    request.sub_kind = QV_Check_Token(args.caller(), args.next());
+    request.sub_kind = check_token(args.caller(), args.next());
     if (!request.sub_kind) return false;
   }
   return args.expect_end();
 }
 
 bool name_exists(QdToken kind, const char *name) {
-  const QvScene &scene = *qv_current_scene;
+  const Scene &scene = *g_scene;
   switch (keyword_of(kind)) {
     case kw_camera:
       return scene.cameras.find(name);
@@ -165,7 +164,7 @@ int call_back(const EnumerateRequest &request, const std::vector<EnumerateMatch>
     if (!request.sub_kind) continue;
     info.second_name_bytes += static_cast<QdInt>(match.second_name.size() + 1);
   }
-  const int32_t scene = qv_current_scene->id;
+  const int32_t scene = g_scene->id;
   for (const EnumerateMatch &match : matches) {
     if (!scene_exists(scene)) break;  // its lists are gone as well
     if (!locate(match, info)) continue;
@@ -191,7 +190,7 @@ using namespace qv;
 
 void Qv_Enumerate(QdInt *count, const char *pattern, QdShort ignore_case, intptr_t user1,
                   intptr_t user2, QvEnumerateCallback callback, QdToken kind, ...) {
-  QV_ARGS(args, "Qv_Enumerate()", kind);
+  COMMAND_ARGS(args, "Qv_Enumerate()", kind);
   api_entry_check(args.caller());
   EnumerateRequest request = {.pattern = pattern,
                               .ignore_case = ignore_case != 0,
@@ -203,7 +202,7 @@ void Qv_Enumerate(QdInt *count, const char *pattern, QdShort ignore_case, intptr
 }
 
 void Qv_Handle_Name_Exists(const char *name, QdInt *exists, QdToken kind, ...) {
-  QV_ARGS(args, "Qv_Handle_Name_Exists()", kind);
+  COMMAND_ARGS(args, "Qv_Handle_Name_Exists()", kind);
   api_entry_check(args.caller());
   *exists = 0;
   if (!args.expect_end() || !name || !is_token(kind)) return;

@@ -12,8 +12,8 @@ namespace qv {
 namespace {
 
 /// `disabledinstance`: another instance, and whether to add it to the list or to remove it.
-AutoMapParse set_disabled_instance(Args &args, const QvInstance &instance,
-                                   std::vector<QvInstance *> &list) {
+AutoMapParse set_disabled_instance(Args &args, const Instance &instance,
+                                   std::vector<Instance *> &list) {
   const char *name;
   if (!args.parse_handle_name(name)) return AutoMapParse::failed;
   if (Args::is_marker(args.peek())) return AutoMapParse::finished;
@@ -41,13 +41,13 @@ AutoMapParse more_if(bool ok) {
 }
 
 template <class Attributes>
-AutoMapParse set_auto_map(QdToken sub_keyword, Args &args, const QvInstance &instance,
+AutoMapParse set_auto_map(QdToken sub_keyword, Args &args, const Instance &instance,
                           Attributes &map) {
   if (sub_keyword == qk_useglobalvalues) return more_if(args.parse_enabled(map.use_global_values));
   if (sub_keyword == qk_disabledinstance) {
     return set_disabled_instance(args, instance, map.disabled_instances);
   }
-  return QV_Parse_Common_AutoEnvMap_Params(sub_keyword, args, map.settings);
+  return parse_auto_map_setting(sub_keyword, args, map.settings);
 }
 
 template <class Attributes>
@@ -55,11 +55,11 @@ AutoMapParse inquire_auto_map(QdToken sub_keyword, Args &args, const Attributes 
   if (sub_keyword == qk_useglobalvalues) {
     return more_if(args.inquire_enabled(map.use_global_values));
   }
-  return QV_Retrieve_Common_AutoEnvMap_Params(sub_keyword, args, map.settings);
+  return answer_auto_map_setting(sub_keyword, args, map.settings);
 }
 
-bool set_auto_cube_map(Args &args, QvInstance &instance) {
-  QvAutoCubEnvMapAttributes &map = instance.auto_cube_map;
+bool set_auto_cube_map(Args &args, Instance &instance) {
+  AutoCubeMap &map = instance.auto_cube_map;
   return for_each_sub_keyword(
       args,
       {qk_antialiasoverride, qk_antialias, qk_cullingoverride, qk_disabledinstance, qk_framecount,
@@ -71,7 +71,7 @@ bool set_auto_cube_map(Args &args, QvInstance &instance) {
       });
 }
 
-bool set_auto_reflect_map(Args &args, QvInstance &instance) {
+bool set_auto_reflect_map(Args &args, Instance &instance) {
   return for_each_sub_keyword(
       args,
       {qk_antialiasoverride, qk_antialias, qk_cullingoverride, qk_disabledinstance, qk_framecount,
@@ -82,8 +82,8 @@ bool set_auto_reflect_map(Args &args, QvInstance &instance) {
       });
 }
 
-bool inquire_auto_cube_map(Args &args, const QvInstance &instance) {
-  const QvAutoCubEnvMapAttributes &map = instance.auto_cube_map;
+bool inquire_auto_cube_map(Args &args, const Instance &instance) {
+  const AutoCubeMap &map = instance.auto_cube_map;
   return for_each_sub_keyword(
       args,
       {qk_antialiasoverride, qk_antialias, qk_cullingoverride, qk_framecount, qk_imageresolution,
@@ -95,8 +95,8 @@ bool inquire_auto_cube_map(Args &args, const QvInstance &instance) {
       });
 }
 
-bool inquire_auto_reflect_map(Args &args, const QvInstance &instance) {
-  const QvAutoReflectMapAttributes &map = instance.auto_reflect_map;
+bool inquire_auto_reflect_map(Args &args, const Instance &instance) {
+  const AutoReflectMap &map = instance.auto_reflect_map;
   return for_each_sub_keyword(
       args,
       {qk_antialiasoverride, qk_antialias, qk_cullingoverride, qk_disabledinstance, qk_framecount,
@@ -110,9 +110,9 @@ bool inquire_auto_reflect_map(Args &args, const QvInstance &instance) {
       });
 }
 
-const QvDisabledLight *find_override(const QvInstance &instance, std::string_view light) {
+const DisabledLight *find_override(const Instance &instance, std::string_view light) {
   const auto &list = instance.disabled_lights;
-  const auto found = std::find_if(list.begin(), list.end(), [&](const QvDisabledLight &entry) {
+  const auto found = std::find_if(list.begin(), list.end(), [&](const DisabledLight &entry) {
     return entry.light->name == light;
   });
   return found == list.end() ? nullptr : &*found;
@@ -122,7 +122,7 @@ constexpr TokenCode kComponents[] = {{kw_diffuse, tok::DIFFUSE_COMP},
                                      {kw_specular, tok::SPECULAR_COMP},
                                      {kw_illumination, tok::ILLUMINATION}};
 
-bool set_light_override(Args &args, QvInstance &instance) {
+bool set_light_override(Args &args, Instance &instance) {
   const char *light;
   if (!args.parse_handle_name(light)) return false;
   do {
@@ -137,10 +137,10 @@ bool set_light_override(Args &args, QvInstance &instance) {
   return true;
 }
 
-bool inquire_light_override(Args &args, const QvInstance &instance) {
+bool inquire_light_override(Args &args, const Instance &instance) {
   const char *light;
   if (!args.parse_handle_name(light) || !find_light(light)) return false;
-  const QvDisabledLight *entry = find_override(instance, light);
+  const DisabledLight *entry = find_override(instance, light);
   if (!entry) {
     report(Severity::warning, "ERR_FIND_LIGHTOVERRIDE", args.caller(), light, instance.name);
     return false;
@@ -158,11 +158,11 @@ bool inquire_light_override(Args &args, const QvInstance &instance) {
 
 bool set_hidden_flag(Args &args, bool &flag) {
   if (!args.parse_enabled(flag)) return false;
-  qv_current_scene->change_bits |= QvScene::kInstanceChanged;
+  g_scene->change_bits |= Scene::kInstanceChanged;
   return true;
 }
 
-std::optional<bool> set_instance(Keyword keyword, Args &args, QvInstance &instance) {
+std::optional<bool> set_instance(Keyword keyword, Args &args, Instance &instance) {
   switch (keyword) {
     case kw_autocubenvmap:
       return set_auto_cube_map(args, instance);
@@ -179,7 +179,7 @@ std::optional<bool> set_instance(Keyword keyword, Args &args, QvInstance &instan
     case kw_cullingoverride: {
       QdToken culling;
       if (!args.parse_token_list(culling, {qk_disabled, qk_back, qk_front, qk_off})) return false;
-      instance.culling_override = Convert_CullingType_To_Short(culling);
+      instance.culling_override = culling_code(culling);
       return true;
     }
     case kw_lightoverride:
@@ -189,7 +189,7 @@ std::optional<bool> set_instance(Keyword keyword, Args &args, QvInstance &instan
   }
 }
 
-std::optional<bool> inquire_instance(Keyword keyword, Args &args, QvInstance &instance) {
+std::optional<bool> inquire_instance(Keyword keyword, Args &args, Instance &instance) {
   switch (keyword) {
     case kw_autocubenvmap:
       return inquire_auto_cube_map(args, instance);
@@ -204,7 +204,7 @@ std::optional<bool> inquire_instance(Keyword keyword, Args &args, QvInstance &in
     case kw_inherithiddenflag:
       return args.inquire_enabled(instance.inherit_hidden);
     case kw_cullingoverride:
-      return args.answer(Convert_CullingType_To_QdToken(instance.culling_override));
+      return args.answer(culling_token(instance.culling_override));
     case kw_lightoverride:
       return inquire_light_override(args, instance);
     case kw_masterobject:
@@ -219,7 +219,7 @@ std::optional<bool> inquire_instance(Keyword keyword, Args &args, QvInstance &in
   }
 }
 
-QvInstance *find_named_instance(const Args &args, const char *name) {
+Instance *find_named_instance(const Args &args, const char *name) {
   return check_handle_name(args.caller(), name) ? find_instance(name) : nullptr;
 }
 
@@ -229,17 +229,17 @@ QvInstance *find_named_instance(const Args &args, const char *name) {
 using namespace qv;
 
 void Qv_Instance(const char *name, ...) {
-  QV_ARGS(args, "Qv_Instance()", name);
+  COMMAND_ARGS(args, "Qv_Instance()", name);
   api_entry_check(args.caller());
-  QvInstance *instance = find_named_instance(args, name);
+  Instance *instance = find_named_instance(args, name);
   if (!instance) return;
   for_each_group(args, [&](Keyword keyword) { return set_instance(keyword, args, *instance); });
 }
 
 void Qv_Inquire_Instance(const char *name, ...) {
-  QV_ARGS(args, "Qv_Inquire_Instance()", name);
+  COMMAND_ARGS(args, "Qv_Inquire_Instance()", name);
   api_entry_check(args.caller());
-  QvInstance *instance = find_named_instance(args, name);
+  Instance *instance = find_named_instance(args, name);
   if (!instance) return;
   for_each_group(args, [&](Keyword keyword) { return inquire_instance(keyword, args, *instance); });
 }

@@ -10,33 +10,33 @@
 using namespace qv;
 
 void Qv_Initialize(const char *home, const char *working_dir) {
-  QV_Init_Keywords();
+  init_keywords();
   ensure_scene();
   current_scene_state()->last_error = {nullptr, 1};
   current_scene_state()->defining_object = false;
-  if (qv_lib_initialised) {
+  if (g_initialised) {
     report(Severity::warning, "ERR_LIB_INITD", "Qv_Initialize()");
     return;
   }
-  if (qv_lib_initialising) return;
+  if (g_initialising) return;
 
-  qv_lib_initialising = true;
+  g_initialising = true;
   clear_last_error();
   reset_handlers();
   forget_abort();
   set_default_environment();
   set_home_and_working_dir(home, working_dir);
   init_output_resolution();
-  qv_lib_initialised = true;
-  qv_lib_initialising = false;
+  g_initialised = true;
+  g_initialising = false;
 }
 
 void Qv_Reset() {
   clear_last_error();
-  if (!qv_lib_initialised || refused_during_render("Qv_Reset()")) return;
+  if (!g_initialised || refused_during_render("Qv_Reset()")) return;
   // The environment goes last: deleting scenes may report, which needs the message files.
   remove_all_scenes();
   ensure_scene();
   free_environment_list();
-  qv_lib_initialised = qv_lib_initialising = false;
+  g_initialised = g_initialising = false;
 }

@@ -9,30 +9,30 @@ namespace {
 
 void print_heading(QdToken kind, const char *plural) {
   if (kind == qk_object) {
-    QV_Printf("Master object names and number of associated instances:\n");
+    print_text("Master object names and number of associated instances:\n");
   } else if (kind == qk_instance) {
-    QV_Printf("\nInstances and their associated master objects:\n");
+    print_text("\nInstances and their associated master objects:\n");
   } else {
-    QV_Printf("\nCurrently defined %s:\n", plural);
+    print_text("\nCurrently defined %s:\n", plural);
   }
 }
 
 void print_name(const QvEnumerateInfo &info) {
   if (info.kind == qk_object) {
-    const auto &object = *static_cast<const QvObject *>(info.entity);
-    QV_Printf("\t\"%s\" : %zu\n", info.name, object.instances.size());
+    const auto &object = *static_cast<const Object *>(info.entity);
+    print_text("\t\"%s\" : %zu\n", info.name, object.instances.size());
   } else if (info.kind == qk_instance) {
-    const QvObject *master = static_cast<const QvInstance *>(info.entity)->master;
+    const Object *master = static_cast<const Instance *>(info.entity)->master;
     if (master) {
-      QV_Printf("\t\"%s\" : \"%s\"\n", info.name, master->name.c_str());
+      print_text("\t\"%s\" : \"%s\"\n", info.name, master->name.c_str());
     } else {
-      QV_Printf("\t\"%s\" : No master\n", info.name);
+      print_text("\t\"%s\" : No master\n", info.name);
     }
   } else if (info.kind == qk_outputdriver) {
     const char *device = static_cast<const OutputDriver *>(info.entity)->record.description;
-    QV_Printf("\tHandle name = \"%s\". Device Name = \"%s\"\n", info.name, device ? device : "");
+    print_text("\tHandle name = \"%s\". Device Name = \"%s\"\n", info.name, device ? device : "");
   } else {
-    QV_Printf("\t\"%s\"\n", info.name);
+    print_text("\t\"%s\"\n", info.name);
   }
 }
 
@@ -43,9 +43,9 @@ QdInt list_names_of_kind(QvEnumerateInfo *info) {
     if (info->call_index == 1) print_heading(info->kind, plural);
     print_name(*info);
   } else if (info->kind == qk_object) {
-    QV_Printf("No master objects have been defined.\n");
+    print_text("No master objects have been defined.\n");
   } else {
-    QV_Printf("\nNo %s have been defined yet\n", plural);
+    print_text("\nNo %s have been defined yet\n", plural);
   }
   return 0;
 }

@@ -16,97 +16,97 @@
 namespace qv {
 namespace {
 
-void print_projection(const QvTxtrProjection &projection) {
-  QV_Printf("\t\tExplicit texture coordinate parameterization:\n\t\t\tMethod = ");
+void print_projection(const TextureProjection &projection) {
+  print_text("\t\tExplicit texture coordinate parameterization:\n\t\t\tMethod = ");
   print_token_word(projection.model);
-  QV_Printf("\n\t\t\tEnable = %s\n\t\t\tProjection done in ", on_off(projection.enabled));
+  print_text("\n\t\t\tEnable = %s\n\t\t\tProjection done in ", on_off(projection.enabled));
   print_token_word(projection.coord_system);
-  QV_Printf("-space\n\t\t\tOrigin = ");
+  print_text("-space\n\t\t\tOrigin = ");
   print_vector(projection.origin, true);
-  QV_Printf("\t\t\tU axis point = ");
+  print_text("\t\t\tU axis point = ");
   print_vector(projection.upoint, true);
-  QV_Printf("\t\t\tV axis point = ");
+  print_text("\t\t\tV axis point = ");
   print_vector(projection.vpoint, true);
-  QV_Printf("\t\t\tW axis point = ");
+  print_text("\t\t\tW axis point = ");
   print_vector(projection.wpoint, true);
 }
 
 void print_axes(const HierarchyNode &node) {
-  QV_Printf("\t\t'Opened' flag = %s\n\t\tLocal axes:\n", on_off(node.opened));
+  print_text("\t\t'Opened' flag = %s\n\t\tLocal axes:\n", on_off(node.opened));
   list_axes(node.axes);
 }
 
-void print_primitives(const QvObject &object) {
-  if (object.primitives.empty()) QV_Printf("\t\tNo primitives defined for this object\n");
+void print_primitives(const Object &object) {
+  if (object.primitives.empty()) print_text("\t\tNo primitives defined for this object\n");
   for (const auto &primitive : object.primitives) {
     primitive->list();
     if (!primitive->matrix) continue;
-    QV_Printf("\t\t\tPrivate transformation matrix:\n");
+    print_text("\t\t\tPrivate transformation matrix:\n");
     matrix_print(*primitive->matrix);
   }
 }
 
-void print_object(const QvObject &object) {
+void print_object(const Object &object) {
   const size_t instances = object.instances.size();
-  QV_Printf("\t\"%s\" : %zu instance%s\n", object.name.c_str(), instances,
-            instances == 1 ? "" : "s");
+  print_text("\t\"%s\" : %zu instance%s\n", object.name.c_str(), instances,
+             instances == 1 ? "" : "s");
   print_bounding_box(object.bounding_box);
   print_axes(object);
   if (object.projection) print_projection(*object.projection);
-  QV_Printf("\t\tObject transformation matrix:\n");
+  print_text("\t\tObject transformation matrix:\n");
   matrix_print(object.matrix);
-  if (object.surface) QV_Printf("\t\tSurface = \"%s\"\n", object.surface->name.c_str());
-  QV_Printf(object.children.empty() ? "\t\tNo children instances are attached.\n"
-                                    : "\t\tAttached children:\n");
-  for (const QvInstance *child : object.children) QV_Printf("\t\t\t\"%s\"\n", child->name.c_str());
+  if (object.surface) print_text("\t\tSurface = \"%s\"\n", object.surface->name.c_str());
+  print_text(object.children.empty() ? "\t\tNo children instances are attached.\n"
+                                     : "\t\tAttached children:\n");
+  for (const Instance *child : object.children) print_text("\t\t\t\"%s\"\n", child->name.c_str());
   print_primitives(object);
 }
 
-void print_disabled_lights(const QvInstance &instance) {
-  QV_Printf(instance.disabled_lights.empty() ? "\t\tNo disabled lights\n"
-                                             : "\t\tDisabled lights:\n");
-  for (const QvDisabledLight &entry : instance.disabled_lights) {
-    QV_Printf("\t\t\t%s:\n", entry.light->name.c_str());
-    if (!entry.illumination) QV_Printf("\t\t\t\tCompletely disabled\n");
-    if (!entry.diffuse) QV_Printf("\t\t\t\tDiffuse illumination disabled\n");
-    if (!entry.specular) QV_Printf("\t\t\t\tSpecular illumination disabled\n");
+void print_disabled_lights(const Instance &instance) {
+  print_text(instance.disabled_lights.empty() ? "\t\tNo disabled lights\n"
+                                              : "\t\tDisabled lights:\n");
+  for (const DisabledLight &entry : instance.disabled_lights) {
+    print_text("\t\t\t%s:\n", entry.light->name.c_str());
+    if (!entry.illumination) print_text("\t\t\t\tCompletely disabled\n");
+    if (!entry.diffuse) print_text("\t\t\t\tDiffuse illumination disabled\n");
+    if (!entry.specular) print_text("\t\t\t\tSpecular illumination disabled\n");
   }
 }
 
-void print_instance(const QvInstance &instance) {
-  QV_Printf("\t%s : %s\n", instance.name.c_str(),
-            instance.master ? instance.master->name.c_str() : "No master object");
+void print_instance(const Instance &instance) {
+  print_text("\t%s : %s\n", instance.name.c_str(),
+             instance.master ? instance.master->name.c_str() : "No master object");
   if (const HierarchyNode *parent = instance.parent) {
-    QV_Printf("\t\tis attached to %s %s\n", parent->is_object() ? "object" : "instance",
-              parent->name.c_str());
+    print_text("\t\tis attached to %s %s\n", parent->is_object() ? "object" : "instance",
+               parent->name.c_str());
   }
   print_axes(instance);
-  QV_Printf("\t\tInstance attributes:\n");
-  QV_Printf("\t\t\tInstance %s.\n",
-            instance.casts_shadows ? "casts shadows" : "does not cast shadows");
-  QV_Printf("\t\t\tInstance %s shadowed.\n", instance.shadowed ? "can get" : "does not get");
-  QV_Printf("\t\t\tThis instance is currently %shidden.\n", instance.hidden ? "" : "not ");
-  QV_Printf("\t\t\tThis instance's 'inherit hide flag' is %s.\n", on_off(instance.inherit_hidden));
-  QV_Printf("\t\t\tFace culling override option is: ");
+  print_text("\t\tInstance attributes:\n");
+  print_text("\t\t\tInstance %s.\n",
+             instance.casts_shadows ? "casts shadows" : "does not cast shadows");
+  print_text("\t\t\tInstance %s shadowed.\n", instance.shadowed ? "can get" : "does not get");
+  print_text("\t\t\tThis instance is currently %shidden.\n", instance.hidden ? "" : "not ");
+  print_text("\t\t\tThis instance's 'inherit hide flag' is %s.\n", on_off(instance.inherit_hidden));
+  print_text("\t\t\tFace culling override option is: ");
   print_token_word(instance.culling_override);
-  QV_Printf("\n");
+  print_text("\n");
   list_auto_maps(instance);
   print_disabled_lights(instance);
   if (instance.projection) print_projection(*instance.projection);
   if (instance.surface) {
-    QV_Printf("\t\tSurface definition = %s\n", instance.surface->name.c_str());
+    print_text("\t\tSurface definition = %s\n", instance.surface->name.c_str());
   }
-  QV_Printf("\t\tInstance transformation matrix:\n");
+  print_text("\t\tInstance transformation matrix:\n");
   matrix_print(instance.matrix);
 }
 
-void print_group(const QvGroup &group) {
-  QV_Printf("\t%s : %d\n", group.name.c_str(), static_cast<int>(group.members.size()));
-  if (group.members.empty()) QV_Printf("\t\tThis group empty (it shouldn't be!)\n");
-  for (const Comm_Type *member : group.members) {
-    QV_Printf("\t\t");
+void print_group(const Group &group) {
+  print_text("\t%s : %d\n", group.name.c_str(), static_cast<int>(group.members.size()));
+  if (group.members.empty()) print_text("\t\tThis group empty (it shouldn't be!)\n");
+  for (const Entity *member : group.members) {
+    print_text("\t\t");
     print_token_word(member->kind);
-    QV_Printf(" : %s\n", member->name.c_str());
+    print_text(" : %s\n", member->name.c_str());
   }
 }
 
@@ -114,35 +114,35 @@ void print_group(const QvGroup &group) {
 
 void list_masters(const char *name) {
   if (name) {
-    if (const QvObject *object = find_object(name)) print_object(*object);
+    if (const Object *object = find_object(name)) print_object(*object);
     return;
   }
-  const NamedList<QvObject> &objects = qv_current_scene->objects;
-  QV_Printf(objects.empty() ? "No master objects have been defined.\n"
-                            : "Master object names, their associated instances, ctm, children and "
-                              "primitives:\n");
-  for (const QvObject &object : objects) print_object(object);
+  const NamedList<Object> &objects = g_scene->objects;
+  print_text(objects.empty() ? "No master objects have been defined.\n"
+                             : "Master object names, their associated instances, ctm, children and "
+                               "primitives:\n");
+  for (const Object &object : objects) print_object(object);
 }
 
 void list_instances(const char *name) {
   if (name) {
-    if (const QvInstance *instance = find_instance(name)) print_instance(*instance);
+    if (const Instance *instance = find_instance(name)) print_instance(*instance);
     return;
   }
-  QV_Printf("\nInstances, their associated master objects, and ctm:\n");
-  for (const QvInstance &instance : qv_current_scene->instances) print_instance(instance);
+  print_text("\nInstances, their associated master objects, and ctm:\n");
+  for (const Instance &instance : g_scene->instances) print_instance(instance);
 }
 
 void list_groups(const char *name) {
   if (name) {
-    if (const QvGroup *group = find_group(name)) print_group(*group);
+    if (const Group *group = find_group(name)) print_group(*group);
     return;
   }
-  const NamedList<QvGroup> &groups = qv_current_scene->groups;
-  QV_Printf(groups.empty()
-                ? "\nNo groups defined.\n"
-                : "\nGroup name, number of entries associated with it, and its entries:\n");
-  for (const QvGroup &group : groups) print_group(group);
+  const NamedList<Group> &groups = g_scene->groups;
+  print_text(groups.empty()
+                 ? "\nNo groups defined.\n"
+                 : "\nGroup name, number of entries associated with it, and its entries:\n");
+  for (const Group &group : groups) print_group(group);
 }
 
 void list_all() {
@@ -197,7 +197,7 @@ void list_data(Code kind, const char *argument) {
       if (!argument) report(Severity::error, "ERR_CAD3D_NAME", kCaller);
       return;
     default:
-      QV_Fatal_Default_Reached(kCaller);
+      report_unknown_code(kCaller);
   }
 }
 

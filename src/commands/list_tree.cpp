@@ -19,7 +19,7 @@ struct Level {
 
 void write_tree(FILE *file) {
   constexpr int kFirstColumn = 14;
-  const ChildList &top = qv_current_scene->world->children;
+  const ChildList &top = g_scene->world->children;
   std::fputs("\nChildren attached to the world:\n\n", file);
 
   // A stack of its own: a tree may be deeper than the program's.
@@ -36,7 +36,7 @@ void write_tree(FILE *file) {
     }
     const int column = level.column;
     const bool on_top = levels.size() == 1;
-    const QvInstance &child = **level.next++;
+    const Instance &child = **level.next++;
     if (on_top) {
       std::fputs("\tworld\n\t  +-> ", file);
     } else {
@@ -67,8 +67,7 @@ void write_tree(FILE *file) {
 void list_children(const char *file_name) {
   if (!file_name) return write_tree(stdout);
   constexpr char kCaller[] = "list_children()";
-  File file =
-      QV_Search_Open_File(file_name, "wb", qv_current_scene->opt.confirm_overwrites, nullptr);
+  File file = open_file(file_name, "wb", g_scene->opt.confirm_overwrites, nullptr);
   if (!file) {
     report(Severity::error, "OUTERR_FILE_OPEN_WRITE", kCaller, "list", file_name);
     return;

@@ -21,7 +21,7 @@ void list_options();
 /// The scene's settings for qk_autocubenvmap or qk_autoreflectmap.
 void list_auto_map_options(QdToken kind);
 /// The settings that an instance has of its own for its maps.
-void list_auto_maps(const QvInstance &instance);
+void list_auto_maps(const Instance &instance);
 
 /// The entities of the scene with all that they hold.
 void list_all();

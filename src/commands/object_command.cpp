@@ -53,9 +53,9 @@ std::optional<bool> inquire_node(Keyword keyword, Args &args, HierarchyNode &nod
 
 namespace {
 
-bool convert_to_meshes(Args &args, QvObject &object) {
+bool convert_to_meshes(Args &args, Object &object) {
   if (Args::is_marker(args.peek())) return true;  // nothing is named, so nothing is converted
-  const QdToken which = QV_Check_Token(args.caller(), args.next());
+  const QdToken which = check_token(args.caller(), args.next());
   if (!which) return false;
   int32_t number = 0;
   if (which == qk_primitive) {
@@ -67,7 +67,7 @@ bool convert_to_meshes(Args &args, QvObject &object) {
   return convert_object_to_indexed_polygons(object, number);
 }
 
-std::optional<bool> set_object(Keyword keyword, Args &args, QvObject &object) {
+std::optional<bool> set_object(Keyword keyword, Args &args, Object &object) {
   switch (keyword) {
     case kw_boundingbox: {
       QdVector minimum, maximum;
@@ -81,13 +81,13 @@ std::optional<bool> set_object(Keyword keyword, Args &args, QvObject &object) {
   }
 }
 
-std::optional<bool> inquire_object(Keyword keyword, Args &args, QvObject &object) {
+std::optional<bool> inquire_object(Keyword keyword, Args &args, Object &object) {
   switch (keyword) {
     case kw_boundingbox: {
       QdVector *minimum = args.next_output_pointer<QdVector>();
       QdVector *maximum = minimum ? args.next_output_pointer<QdVector>() : nullptr;
       if (!maximum) return false;
-      const std::optional<QvBoundingBox> box = object_bounds(object);
+      const std::optional<BoundingBox> box = object_bounds(object);
       *minimum = box ? box->minimum : kNoBoxMinimum;
       *maximum = box ? box->maximum : -kNoBoxMinimum;
       return true;
@@ -101,7 +101,7 @@ std::optional<bool> inquire_object(Keyword keyword, Args &args, QvObject &object
   }
 }
 
-QvObject *find_named_object(const Args &args, const char *name) {
+Object *find_named_object(const Args &args, const char *name) {
   return check_handle_name(args.caller(), name) ? find_object(name) : nullptr;
 }
 
@@ -111,17 +111,17 @@ QvObject *find_named_object(const Args &args, const char *name) {
 using namespace qv;
 
 void Qv_Object(const char *name, ...) {
-  QV_ARGS(args, "Qv_Object()", name);
+  COMMAND_ARGS(args, "Qv_Object()", name);
   api_entry_check(args.caller());
-  QvObject *object = find_named_object(args, name);
+  Object *object = find_named_object(args, name);
   if (!object) return;
   for_each_group(args, [&](Keyword keyword) { return set_object(keyword, args, *object); });
 }
 
 void Qv_Inquire_Object(const char *name, ...) {
-  QV_ARGS(args, "Qv_Inquire_Object()", name);
+  COMMAND_ARGS(args, "Qv_Inquire_Object()", name);
   api_entry_check(args.caller());
-  QvObject *object = find_named_object(args, name);
+  Object *object = find_named_object(args, name);
   if (!object) return;
   for_each_group(args, [&](Keyword keyword) { return inquire_object(keyword, args, *object); });
 }

@@ -18,40 +18,40 @@ void do_remove(Code kind, std::string_view name) {
     case tok::INSTANCE:
       if (name == "world") {
         report(Severity::error, "ERR_RM_WLD_INST", caller);
-      } else if (QvInstance *instance = find_instance(name)) {
+      } else if (Instance *instance = find_instance(name)) {
         pick_remove_instance_entries(instance->name);
         delete_instance(*instance);
       }
       return;
     case tok::GROUP:
-      if (QvGroup *group = find_group(name)) remove_group(*group);
+      if (Group *group = find_group(name)) remove_group(*group);
       return;
     case tok::LIGHT:
-      if (QvLight *light = find_light(name)) delete_light(*light);
+      if (Light *light = find_light(name)) delete_light(*light);
       return;
     case tok::OBJECT:
-      if (QvObject *object = find_object(name)) {
-        for (const QvInstance *instance : object->instances) {
+      if (Object *object = find_object(name)) {
+        for (const Instance *instance : object->instances) {
           pick_remove_instance_entries(instance->name);
         }
         delete_object(*object);
       }
       return;
     case tok::OUTPUTDRIVER:
-      QV_Delete_OutputDriver(std::string(name).c_str());
+      delete_output_driver(std::string(name).c_str());
       return;
     case tok::SURFACE:
-      if (Surface_Type *surface = find_surface_ptr(name)) delete_surface(*surface);
+      if (Surface *surface = find_surface_ptr(name)) delete_surface(*surface);
       return;
     case tok::TEXTURE:
       if (name == "default") {
         report(Severity::error, "ERR_RM_DEF_TEXTURE", caller);
-      } else if (QvTextureParams *texture = find_texture(name)) {
+      } else if (Texture *texture = find_texture(name)) {
         delete_texture(*texture);
       }
       return;
   }
-  QV_Fatal_Default_Reached(caller);
+  report_unknown_code(caller);
 }
 
 }  // namespace qv

@@ -22,17 +22,17 @@ bool rename_entity(NamedList<T> &list, T *(*find)(std::string_view), std::string
 }
 
 bool rename_instance(std::string_view old_name, std::string_view new_name) {
-  if (qv_current_scene->instances.find(new_name)) {
+  if (g_scene->instances.find(new_name)) {
     report(Severity::error, "ERR_EXISTS_INST", kCaller, new_name);
     return false;
   }
-  QvInstance *instance = find_instance(old_name);
+  Instance *instance = find_instance(old_name);
   if (!instance) return false;
   pick_rename_instance(old_name, new_name);
   if (instance->parent) {
     instance->parent->children.rename(*instance, std::string(new_name));
   } else {
-    qv_current_scene->instances.rename(*instance, std::string(new_name));
+    g_scene->instances.rename(*instance, std::string(new_name));
   }
   return true;
 }
@@ -58,7 +58,7 @@ bool is_protected(Code kind, std::string_view name) {
 }  // namespace
 
 bool do_rename(Code kind, std::string_view old_name, std::string_view new_name) {
-  QvScene &scene = *qv_current_scene;
+  Scene &scene = *g_scene;
   if (is_protected(kind, old_name)) return false;
   switch (kind) {
     case tok::CAMERA:
@@ -79,7 +79,7 @@ bool do_rename(Code kind, std::string_view old_name, std::string_view new_name) 
     case tok::TEXTURE:
       return rename_entity(scene.textures, find_texture, old_name, new_name, "ERR_EXISTS_TXTR");
   }
-  QV_Fatal_Default_Reached(kCaller);
+  report_unknown_code(kCaller);
   return false;
 }
 

@@ -27,9 +27,9 @@ bool uses_maps(const SceneOptions &opt) {
 
 void render(const RenderRequest &request) {
   const RunningRender running;
-  const SceneOptions &opt = qv_current_scene->opt;
-  if (opt.shadows && uses_maps(opt)) Qv_Create_All_Shadowmaps();
-  if (opt.compute_autoreflectmaps && opt.texturing && uses_maps(opt)) QV_Auto_Envmaps_Entry();
+  const SceneOptions &opt = g_scene->opt;
+  if (opt.shadows && uses_maps(opt)) render_shadow_maps();
+  if (opt.compute_autoreflectmaps && opt.texturing && uses_maps(opt)) render_automatic_maps();
 
   if (request.selected) {
     render_world_selected();
@@ -120,7 +120,7 @@ void flush_named(Args &args, QdToken qualifier, void (*flush)(const char *name))
 void flush_shadowmaps(Args &args) {
   const char *light = nullptr, *map = nullptr;
   while (!Args::is_marker(args.peek())) {
-    const QdToken word = QV_Check_Token(args.caller(), args.next());
+    const QdToken word = check_token(args.caller(), args.next());
     if (!word) return;
     if (word == qk_light || word == qk_shadowmap) {
       if (!args.parse_handle_name(word == qk_light ? light : map)) return;
@@ -129,7 +129,7 @@ void flush_shadowmaps(Args &args) {
       if (!args.skip_bad_token()) return;
     }
   }
-  QV_Flush_Shadowmaps(light, map);
+  flush_shadow_maps(light, map);
 }
 
 void flush(Args &args, QdToken what) {
@@ -167,7 +167,7 @@ void flush(Args &args, QdToken what) {
 using namespace qv;
 
 void Qv_Render(QdToken what, ...) {
-  QV_ARGS(args, "Qv_Render()", what);
+  COMMAND_ARGS(args, "Qv_Render()", what);
   args.prepend(what);
   api_entry_check(args.caller());
   if (refused_during_render(args.caller())) return;
@@ -176,8 +176,8 @@ void Qv_Render(QdToken what, ...) {
 }
 
 void Qv_Flush(QdToken what, ...) {
-  QV_ARGS(args, "Qv_Flush()", what);
+  COMMAND_ARGS(args, "Qv_Flush()", what);
   api_entry_check(args.caller());
   if (refused_during_render(args.caller())) return;
-  if (const QdToken keyword = QV_Check_Token(args.caller(), what)) flush(args, keyword);
+  if (const QdToken keyword = check_token(args.caller(), what)) flush(args, keyword);
 }

@@ -7,10 +7,10 @@
 using namespace qv;
 
 void Qv_Scene_Maintenance(QdToken command, ...) {
-  QV_ARGS(args, "Qv_Scene_Maintenance()", command);
+  COMMAND_ARGS(args, "Qv_Scene_Maintenance()", command);
   api_entry_check(args.caller());
   if (refused_during_render(args.caller())) return;
-  command = QV_Check_Token(args.caller(), command);
+  command = check_token(args.caller(), command);
   if (!command) return;
   args.set_keyword(command);
 

@@ -6,15 +6,15 @@
 
 namespace qv {
 
-QvScene &new_scene() {
+Scene &new_scene() {
   reset_pick_tables();
-  QvScene &scene = Allocate_New_Scene();
+  Scene &scene = add_scene();
   check_camera_resolution_change();
   return scene;
 }
 
 void ensure_scene() {
-  if (!qv_current_scene) new_scene();
+  if (!g_scene) new_scene();
 }
 
 void empty_scene() {
@@ -26,11 +26,11 @@ void empty_scene() {
 void remove_scene(int32_t id) {
   if (scene_exists(id)) {
     select_scene(id);
-    if (qv_current_scene->devices_open) close_output_device();
+    if (g_scene->devices_open) close_output_device();
     free_pick_data();
     script_hooks.abort_files();
   }
-  QV_Delete_Scene(id);
+  delete_scene(id);
 }
 
 void remove_all_scenes() {

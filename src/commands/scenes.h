@@ -6,7 +6,7 @@
 namespace qv {
 
 /// Creates a scene with its default entities and makes it current.
-QvScene &new_scene();
+Scene &new_scene();
 /// Creates a scene when there is none.
 void ensure_scene();
 /// Empties the current scene and creates its default entities anew. Options stay.

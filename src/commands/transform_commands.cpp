@@ -36,13 +36,13 @@ struct TransformArguments {
       }
       if (!accepts()) return false;
     }
-    return args.QV_Parse_Transformations(keyword, operation) && args.end_list();
+    return args.parse_transformations(keyword, operation) && args.end_list();
   }
 };
 
 /// The code of a kind that has a matrix, 0 after a report.
 Code transformable_kind(const char *caller, QdToken kind) {
-  const QdToken token = QV_Check_Token(caller, kind);
+  const QdToken token = check_token(caller, kind);
   if (!token) return 0;
   switch (keyword_of(token)) {
     case kw_object:
@@ -98,13 +98,13 @@ void append_transform(QdMatrix &matrix, Args &args) {
 }  // namespace qv
 
 void Qv_Transform(QdToken kind, ...) {
-  QV_ARGS(args, "Qv_Transform()", kind);
+  COMMAND_ARGS(args, "Qv_Transform()", kind);
   qv::api_entry_check(args.caller());
   qv::transform(kind, args);
 }
 
 void Qv_Matrix_Append_Transform(QdMatrix *matrix, ...) {
-  QV_ARGS(args, "Qv_Matrix_Append_Transform()", matrix);
+  COMMAND_ARGS(args, "Qv_Matrix_Append_Transform()", matrix);
   qv::api_entry_check(args.caller());
   qv::append_transform(*matrix, args);
 }

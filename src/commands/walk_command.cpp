@@ -17,7 +17,7 @@ class HostWalk {
   HostWalk(intptr_t user1, intptr_t user2, QvWalkTreeCallback callback)
       : user1_(user1), user2_(user2), callback_(callback) {}
 
-  Walk call(const QvWalkState &state) {
+  Walk call(const WalkState &state) {
     const size_t depth = static_cast<size_t>(state.depth);
     if (records_.size() < depth) {
       records_.resize(depth);
@@ -42,7 +42,7 @@ class HostWalk {
   }
 
  private:
-  void fill(const QvWalkState &state, QvWalkInfo &info) {
+  void fill(const WalkState &state, QvWalkInfo &info) {
     HierarchyNode &node = state.node();
     info = {};
     info.name = node.name.c_str();
@@ -53,7 +53,7 @@ class HostWalk {
     if (node.is_object()) {
       info.empty_object = 1;
     } else {
-      const QvInstance &instance = static_cast<QvInstance &>(node);
+      const Instance &instance = static_cast<Instance &>(node);
       info.empty_instance = !instance.master;
       info.in_selection = state.in_selection;
       info.selected_ancestor = state.selected_ancestor->name.c_str();
@@ -70,9 +70,9 @@ class HostWalk {
     info.local_matrix = node.matrix;
     info.callback = callback_;
     info.records = records_.data();
-    info.node = static_cast<Comm_Type *>(&node);
-    info.selected_ancestor_node = static_cast<Comm_Type *>(state.selected_ancestor);
-    info.surface_record = static_cast<Comm_Type *>(state.surface);
+    info.node = static_cast<Entity *>(&node);
+    info.selected_ancestor_node = static_cast<Entity *>(state.selected_ancestor);
+    info.surface_record = static_cast<Entity *>(state.surface);
     info.inherited_hidden = state.hidden;
   }
 
@@ -84,10 +84,10 @@ class HostWalk {
 enum class Extent { all, subset, search };
 
 /// Reads what is to be walked. False after a report.
-bool parse_extent(Args &args, Extent &extent, QvInstance *&instance) {
+bool parse_extent(Args &args, Extent &extent, Instance *&instance) {
   extent = Extent::all;
   if (args.peek() == CMDEND) return true;
-  const QdToken keyword = QV_Check_Token(args.caller(), args.next());
+  const QdToken keyword = check_token(args.caller(), args.next());
   if (!keyword) return false;
   args.set_keyword(keyword);
   if (keyword != qk_subset && keyword != qk_search) {
@@ -101,14 +101,14 @@ bool parse_extent(Args &args, Extent &extent, QvInstance *&instance) {
   return instance;
 }
 
-int walk_for_host(HostWalk &host, Extent extent, const QvInstance *instance) {
+int walk_for_host(HostWalk &host, Extent extent, const Instance *instance) {
   if (extent == Extent::search) {
-    QvWalkState state;
+    WalkState state;
     if (!find_in_tree(*instance, state)) return 0;
     host.call(state);
     return 1;
   }
-  return walk_tree([&](QvWalkState &state) { return host.call(state); },
+  return walk_tree([&](WalkState &state) { return host.call(state); },
                    {.subset = instance, .object_levels = true});
 }
 
@@ -118,10 +118,10 @@ int walk_for_host(HostWalk &host, Extent extent, const QvInstance *instance) {
 using namespace qv;
 
 void Qv_Walk_Tree(QdInt *count, intptr_t user1, intptr_t user2, QvWalkTreeCallback callback, ...) {
-  QV_ARGS(args, "Qv_Walk_Tree()", callback);
+  COMMAND_ARGS(args, "Qv_Walk_Tree()", callback);
   api_entry_check(args.caller());
   Extent extent;
-  QvInstance *instance = nullptr;
+  Instance *instance = nullptr;
   QdInt visited = -1;
   if (parse_extent(args, extent, instance)) {
     HostWalk host(user1, user2, callback);

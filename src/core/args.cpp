@@ -129,7 +129,7 @@ QdToken Args::next_group() {
   Slot slot = next();
   while (slot == CMDSEP) slot = next();
   if (slot == CMDEND) return nullptr;
-  const QdToken keyword = QV_Check_Token(caller_, slot);
+  const QdToken keyword = check_token(caller_, slot);
   if (keyword) keyword_ = keyword;
   return keyword;
 }
@@ -338,7 +338,7 @@ bool Args::parse_enabled(bool &out) {
 }
 
 bool Args::expect_token(QdToken expected) {
-  const QdToken token = QV_Check_Token(caller_, next());
+  const QdToken token = check_token(caller_, next());
   if (!token) return false;
   if (token == expected) return true;
   report(Severity::error, "ERR_WRONG_TOKEN", caller_, token, expected);
@@ -351,7 +351,7 @@ bool Args::parse_allowed(QdToken &out, std::span<const QdToken> allowed) {
   }
   const Slot slot = next();
   if (is_marker(slot)) return refuse(*this, "ERR_UNEXPECTED_END");
-  const QdToken token = QV_Check_Token(caller_, slot);
+  const QdToken token = check_token(caller_, slot);
   if (token && std::ranges::find(allowed, token) != allowed.end()) {
     out = token;
     return true;
@@ -385,7 +385,7 @@ bool Args::parse_axis(Code &out) {
 
 // --- colours and transformations -----------------------------------------------------------------
 
-bool Args::QV_Parse_Color_Type(Code &model) {
+bool Args::parse_colour_model(Code &model) {
   if (verbose_parsing()) {
     report(Severity::info, "INFO_PARSING_COLORTYPE", caller_, slot_text(peek()));
   }
@@ -411,7 +411,7 @@ bool Args::parse_color(Code model, QvRgba &out) {
   return true;
 }
 
-bool Args::QV_Parse_Transformations(QdToken kind, Transformation &out) {
+bool Args::parse_transformations(QdToken kind, Transformation &out) {
   if (verbose_parsing()) {
     report(Severity::info, "INFO_PARSING_ABOUT_TO", caller_, "transformation");
   }

@@ -4,7 +4,7 @@
 // so that every value is checked and reported alike:
 //
 //   void Qv_Thing(const char *name, ...) {
-//     QV_ARGS(args, "Qv_Thing()", name);
+//     COMMAND_ARGS(args, "Qv_Thing()", name);
 //     api_entry_check(args.caller());
 //     set_thing(name, args);
 //   }
@@ -136,10 +136,10 @@ class Args {
   /// Reads a keyword and reports when it is another than the expected one.
   bool expect_token(QdToken expected);
 
-  bool QV_Parse_Color_Type(Code &model);
+  bool parse_colour_model(Code &model);
   bool parse_color(Code model, QvRgba &out);
   /// The values of the transformation that the keyword names.
-  bool QV_Parse_Transformations(QdToken kind, Transformation &out);
+  bool parse_transformations(QdToken kind, Transformation &out);
 
   // --- answers -----------------------------------------------------------------------------------
 
@@ -190,9 +190,9 @@ bool for_each_group(Args &args, Handler &&handler) {
 }
 
 /// Opens the variadic list of an exported command for reading.
-#define QV_ARGS(args, caller, last) \
-  va_list args##_list;              \
-  va_start(args##_list, last);      \
+#define COMMAND_ARGS(args, caller, last) \
+  va_list args##_list;                   \
+  va_start(args##_list, last);           \
   qv::Args args(caller, args##_list)
 
 /// True when the name may be a handle name, or with `is_file_name` a file name; reports otherwise.

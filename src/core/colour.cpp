@@ -134,11 +134,11 @@ QdColor lerp_colour(const QdColor &a, const QdColor &b, float t) {
 }
 
 void print_colour(const QdColor &c, bool end) {
-  QV_Printf("(%g %g %g)%s", c.r, c.g, c.b, end ? ".\n" : "");
+  print_text("(%g %g %g)%s", c.r, c.g, c.b, end ? ".\n" : "");
 }
 
 void print_colour4(const QvRgba &c, bool end) {
-  QV_Printf("(%g %g %g %g)%s", c.r, c.g, c.b, c.a, end ? ".\n" : "");
+  print_text("(%g %g %g %g)%s", c.r, c.g, c.b, c.a, end ? ".\n" : "");
 }
 
 }  // namespace qv

@@ -89,8 +89,7 @@ bool load_lookup_colours(ColourNames &names) {
   const char *caller = "load_lookup_colours()";
   const std::string file_name = environment_value("QX_COLOR_DATABASE_FILE").value_or("qvcolors.db");
   std::string path;
-  const File file =
-      QV_Search_Open_File(file_name, "r", false, "QX_SEARCHPATH_COLOR_DATABASE", &path);
+  const File file = open_file(file_name, "r", false, "QX_SEARCHPATH_COLOR_DATABASE", &path);
   std::vector<unsigned char> bytes;
   if (!file || !read_whole_file(file.get(), bytes)) {
     report(Severity::error, "ERR_NO_COLOR_DB", caller, file_name);
@@ -149,8 +148,8 @@ uint8_t to_byte(float component) {
 
 void print_colour_name(const ColourName &entry) {
   const QdColor c = entry.colour();
-  QV_Printf("\t%-26s  : %-4.2f %-4.2f %-4.2f  (%3d %3d %3d)\n", entry.name.c_str(), c.r, c.g, c.b,
-            entry.red, entry.green, entry.blue);
+  print_text("\t%-26s  : %-4.2f %-4.2f %-4.2f  (%3d %3d %3d)\n", entry.name.c_str(), c.r, c.g, c.b,
+             entry.red, entry.green, entry.blue);
 }
 
 }  // namespace
@@ -207,10 +206,10 @@ void copy_lookup_colour(std::string_view source, std::string_view destination) {
 void show_colours() {
   const ColourNames *names = loaded_colour_names("show_colours()");
   if (!names) {
-    QV_Printf("\n%s\n", "There are no colours presently defined.");
+    print_text("\n%s\n", "There are no colours presently defined.");
     return;
   }
-  QV_Printf("Colour lookup list names:\n\n");
+  print_text("Colour lookup list names:\n\n");
   for (const ColourName &entry : names->entries()) print_colour_name(entry);
 }
 
@@ -225,7 +224,7 @@ void list_colornames(const char *pattern) {
     print_colour_name(entry);
     found = true;
   }
-  if (!found) QV_Printf("No matches found\n");
+  if (!found) print_text("No matches found\n");
 }
 
 }  // namespace qv
@@ -234,7 +233,7 @@ using namespace qv;
 
 void Qv_Colorname_Add(const char *name, QdToken model, const void *colour, ...) {
   const char *caller = "Qv_Colorname_Add()";
-  QV_ARGS(end, caller, colour);
+  COMMAND_ARGS(end, caller, colour);
   api_entry_check(caller);
 
   const Slot values[] = {model, colour};
@@ -242,7 +241,7 @@ void Qv_Colorname_Add(const char *name, QdToken model, const void *colour, ...) 
   args.set_keyword(qk_colorname);
   Code model_code;
   QvRgba value;
-  if (check_handle_name(caller, name) && args.QV_Parse_Color_Type(model_code) &&
+  if (check_handle_name(caller, name) && args.parse_colour_model(model_code) &&
       args.parse_color(model_code, value) && end.expect_end()) {
     add_lookup_colour(name, tok::RGB, rgb(value));
   }
@@ -250,7 +249,7 @@ void Qv_Colorname_Add(const char *name, QdToken model, const void *colour, ...) 
 
 void Qv_Inquire_Colorname(const char *name, QdColor *colour, ...) {
   const char *caller = "Qv_Inquire_Colorname()";
-  QV_ARGS(end, caller, colour);
+  COMMAND_ARGS(end, caller, colour);
   api_entry_check(caller);
   if (end.expect_end()) *colour = rgb(lookup_colour(name ? name : ""));
 }

@@ -132,9 +132,9 @@ void free_environment_list() {
 }
 
 void print_environment() {
-  QV_Printf("Current Environment strings:\n");
+  print_text("Current Environment strings:\n");
   for (const auto &[name, title] : kListing) {
-    QV_Printf("\t%s: %s\n", title, environment_value(name).value_or("").c_str());
+    print_text("\t%s: %s\n", title, environment_value(name).value_or("").c_str());
   }
 }
 

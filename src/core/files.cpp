@@ -62,14 +62,14 @@ class FileSearch {
 
   bool run(std::string_view name) {
     const bool as_given = !path_variable_ || is_absolute_pathname(name);
-    if (as_given ? open_file_in_directory(name, "") : QV_Search_Open_Relative_File(name)) {
+    if (as_given ? open_file_in_directory(name, "") : open_relative_file(name)) {
       return true;
     }
     // A file is written where the host wants it, or not at all.
     if (places_ == Places::for_writing) return false;
     for (size_t i = name.size(); i-- > 0;) {
       const bool part = i + 1 < name.size() && kSeparators.find(name[i]) != std::string_view::npos;
-      if (part && QV_Search_Open_Relative_File(name.substr(i + 1))) return true;
+      if (part && open_relative_file(name.substr(i + 1))) return true;
     }
     return false;
   }
@@ -84,7 +84,7 @@ class FileSearch {
   const std::string &path() const { return path_; }
 
  private:
-  bool QV_Search_Open_Relative_File(std::string_view name) {
+  bool open_relative_file(std::string_view name) {
     if (!has_directories_) collect_directories();
     for (size_t i = 0; const SearchPath::Directory *directory = directories_.at(i); ++i) {
       if (ignore_case_ && directory->of_programs) continue;
@@ -172,8 +172,8 @@ const FileType *find_file_type(std::string_view name) {
 
 }  // namespace
 
-File QV_Search_Open_File(std::string_view name, const char *mode, bool confirm,
-                         const char *path_variable, std::string *found_path) {
+File open_file(std::string_view name, const char *mode, bool confirm, const char *path_variable,
+               std::string *found_path) {
   if (found_path) found_path->clear();
   if (name.size() >= kMaxFileName) {
     report(Severity::error, "ERR_FN_TOO_LONG", "QV_Search_Open_File()", kMaxFileName);
@@ -272,7 +272,7 @@ std::string backup_file(std::string_view name, const char *path_variable) {
   return backup;
 }
 
-bool QV_Determine_File_Type(std::string_view name, Code &type) {
+bool determine_file_type(std::string_view name, Code &type) {
   const FileType *found = find_file_type(name);
   if (found) {
     type = found->type;
@@ -290,7 +290,7 @@ void *Qv_Search_And_Open_File(const char *name, const char *mode, QdShort confir
                               const char *path_variable, char *found_path) {
   api_definition_entry_check("Qv_Search_And_Open_File()");
   std::string path;
-  File file = QV_Search_Open_File(text_of(name), mode, confirm, path_variable, &path);
+  File file = open_file(text_of(name), mode, confirm, path_variable, &path);
   if (found_path) copy_path(path, found_path);
   return file.release();
 }
@@ -348,6 +348,6 @@ QdInt Qv_Determine_Image_File_Type(const char *name, QdToken *type) {
   const FileType *found = find_file_type(name);
   const bool known = found && found->extension.size() == 4;
   const bool is_dib = string_to_lower(name).ends_with(".dib");
-  *type = known ? Convert_ImageFileType_To_QdToken(found->type) : is_dib ? qk_bmp : qk_tiff;
+  *type = known ? image_type_token(found->type) : is_dib ? qk_bmp : qk_tiff;
   return known || is_dib ? 0 : 1;
 }

@@ -21,8 +21,8 @@ using File = std::unique_ptr<FILE, FileCloser>;
 /// current directory, and repeats that for each trailing part of the name. Writing tries the name,
 /// the variable's own directories and the current directory. `confirm` asks the host before an
 /// existing file is overwritten. `found_path` receives the path opened, or the last one tried.
-File QV_Search_Open_File(std::string_view name, const char *mode, bool confirm,
-                         const char *path_variable, std::string *found_path = nullptr);
+File open_file(std::string_view name, const char *mode, bool confirm, const char *path_variable,
+               std::string *found_path = nullptr);
 
 /// Closes a file that was written: false when some of it did not reach the disk.
 bool close_written_file(File file);
@@ -50,6 +50,6 @@ std::string split_file_base_name(std::string_view path);
 std::string backup_file(std::string_view name, const char *path_variable);
 
 /// The image file type by extension; false after a report when it is not known.
-bool QV_Determine_File_Type(std::string_view name, Code &type);
+bool determine_file_type(std::string_view name, Code &type);
 
 }  // namespace qv

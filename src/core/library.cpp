@@ -7,30 +7,35 @@
 #include <cstdlib>
 #include <ctime>
 
+#include "core/abortable.h"
 #include "core/report.h"
 #include "core/scene_state.h"
 #include "core/script_hooks.h"
-#include "core/services.h"
 
 namespace qv {
 
-bool qv_lib_initialised = false;
-bool qv_lib_initialising = false;
-bool qv_abort_in_progress = false;
-QvRenderState qv_render_state = {};
+bool g_initialised = false;
+bool g_initialising = false;
+bool g_abort_in_progress = false;
+QvRenderState g_render_state = {};
 
 namespace {
 
 QvUserInterruptHandler g_interrupt_handler = nullptr;
 QvUserConfirmHandler g_confirmation_handler = nullptr;
-uintptr_t g_running_render = 0;  ///< a stack address: what it calls lies below; 0 for none
+
+/// The render that is running.
+struct {
+  uintptr_t frame = 0;  ///< a stack address: what it calls lies below; 0 for none
+  int abortables = 0;   ///< that were under way before
+} g_render;
 
 [[gnu::always_inline]] inline uintptr_t stack_address() {
   return reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
 }
 
 /// Answers when the host has no handler of its own: goes on, and says so.
-void QV_Default_User_Confirmation_Handler(const QvUserConfirmRequest *request, QdInt *answer) {
+void default_confirmation_handler(const QvUserConfirmRequest *request, QdInt *answer) {
   constexpr char kCaller[] = "QV_Default_User_Confirmation_Handler()";
   *answer = 1;
   switch (request->type) {
@@ -76,7 +81,7 @@ bool call_interrupt_handler(int32_t reason, int32_t a, int32_t b) {
 }  // namespace
 
 void check_lib_initialized(const char *caller) {
-  if (!qv_lib_initialised && !qv_lib_initialising) {
+  if (!g_initialised && !g_initialising) {
     report(Severity::fatal, "FATAL_LIB_NOT_INIT", caller);
   }
 }
@@ -93,49 +98,64 @@ void api_entry_check(const char *caller) {
   }
 }
 
-RunningRender::RunningRender() {
-  g_running_render = stack_address();
+RunningRender::RunningRender() : outermost_(!is_rendering()) {
+  if (!outermost_) return;
+  end_abandoned_render();
+  g_render = {stack_address(), abortables()};
 }
 
 RunningRender::~RunningRender() {
-  g_running_render = 0;
+  if (outermost_) g_render.frame = 0;
 }
 
 bool is_rendering() {
-  return stack_address() < g_running_render;
+  return stack_address() < g_render.frame;
+}
+
+void end_abandoned_render() {
+  if (g_render.frame == 0 || is_rendering()) return;
+  g_render.frame = 0;
+  const AbortMark mark;
+  abort_abortables(g_render.abortables);
 }
 
 bool refused_during_render(const char *caller) {
-  if (!is_rendering()) return false;
+  if (!is_rendering()) {
+    end_abandoned_render();
+    return false;
+  }
   report(Severity::error, "ERR_DURING_RENDER", caller);
   return true;
 }
 
 void reset_handlers() {
   reset_error_handler();
-  g_confirmation_handler = QV_Default_User_Confirmation_Handler;
+  g_confirmation_handler = default_confirmation_handler;
   g_interrupt_handler = nullptr;
 }
 
+AbortMark::AbortMark() {
+  g_abort_in_progress = true;
+  g_render_state.abort_request = 1;
+}
+
+AbortMark::~AbortMark() {
+  g_abort_in_progress = false;
+  g_render_state.abort_request = 0;
+}
+
 void abort_renderer() {
-  if (!qv_lib_initialised || qv_abort_in_progress) return;
-  struct Marks {
-    Marks() {
-      qv_abort_in_progress = true;
-      qv_render_state.abort_request = 1;
-    }
-    ~Marks() { forget_abort(); }
-  } marks;
-  if (!cancel_image_save()) {
-    close_pipeline();
-    script_hooks.abort_files();
-  }
+  if (!g_initialised || g_abort_in_progress) return;
+  const AbortMark mark;
+  abort_abortables();
+  g_render.frame = 0;
+  script_hooks.abort_files();
 }
 
 void forget_abort() {
-  g_running_render = 0;
-  qv_abort_in_progress = false;
-  qv_render_state.abort_request = 0;
+  g_render.frame = 0;
+  g_abort_in_progress = false;
+  g_render_state.abort_request = 0;
 }
 
 void abort_program() {
@@ -145,6 +165,10 @@ void abort_program() {
 
 bool check_user_interrupt(int32_t a, int32_t b) {
   return call_interrupt_handler(3, a, b);
+}
+
+void poll_user_abort(const char *caller) {
+  if (check_user_interrupt(-1, -1)) report(Severity::fatal, "FATAL_USER_ABORT", caller);
 }
 
 void notify_user_interrupt(int32_t reason, int32_t a, int32_t b) {
@@ -182,7 +206,7 @@ using namespace qv;
 void Qv_Abort_Renderer() {
   clear_last_error();
   // The render must not go on without its pass: only a fatal report never returns to it.
-  if (is_rendering() && !qv_abort_in_progress) {
+  if (is_rendering() && !g_abort_in_progress) {
     report(Severity::fatal, "FATAL_USER_ABORT", "Qv_Abort_Renderer()");
   }
   abort_renderer();
@@ -193,7 +217,7 @@ void Qv_Exit_Cleanup() {
 }
 
 void Qv_Exit_Program() {
-  if (qv_lib_initialised) clear_last_error();
+  if (g_initialised) clear_last_error();
   std::exit(0);
 }
 
@@ -241,7 +265,7 @@ QvUserConfirmHandler Qv_Inquire_User_Confirmation_Handler() {
 
 void Qv_Reset_User_Confirmation_Handler() {
   clear_last_error();
-  g_confirmation_handler = QV_Default_User_Confirmation_Handler;
+  g_confirmation_handler = default_confirmation_handler;
 }
 
 QdInt Qv_Get_Key() {

@@ -9,11 +9,11 @@ namespace qv {
 
 inline constexpr char kVersionText[] = "Quivex 2.4, 25 December 2026";
 
-extern bool qv_lib_initialised;
-extern bool qv_lib_initialising;
+extern bool g_initialised;
+extern bool g_initialising;
 /// Set while a render is torn down: nothing does its normal finishing work then.
-extern bool qv_abort_in_progress;
-extern QvRenderState qv_render_state;
+extern bool g_abort_in_progress;
+extern QvRenderState g_render_state;
 
 /// The guard of most exported commands: the library runs, no object definition is open, and the
 /// last error is cleared. Exported commands only: library code calls what stands behind them.
@@ -24,10 +24,10 @@ void api_definition_entry_check(const char *caller);
 
 void check_lib_initialized(const char *caller);
 
-/// Stands on the stack while Qv_Render works, so that commands of the host's callbacks are known.
-/// A host may leave a callback by a jump, which runs no destructor. Its next commands are then
-/// called from about where it had called Qv_Render, not from below this object: `room` keeps the
-/// two apart.
+/// Stands on the stack while something is rendered, so that commands of the host's callbacks are
+/// known. A host may leave a callback by a jump, which runs no destructor. Its next commands are
+/// then called from about where it had called for the render, not from below this object: `room`
+/// keeps the two apart.
 class RunningRender {
  public:
   [[gnu::noinline]] RunningRender();
@@ -35,25 +35,37 @@ class RunningRender {
   RunningRender(const RunningRender &) = delete;
 
  private:
+  const bool outermost_;
   [[maybe_unused]] std::byte room_[size_t{16} << 10];
 };
 
-/// True within a callback that a running Qv_Render has made.
+/// True while something is rendered, also within the host's callbacks.
 bool is_rendering();
+/// Ends what is left of a render that the host has jumped out of.
+void end_abandoned_render();
 /// For commands that would take from a render what it works with: true after a report.
 bool refused_during_render(const char *caller);
 
 /// Makes the library's own error, confirmation and interrupt handlers current.
 void reset_handlers();
 
-/// Tears down a render or an image save that is under way.
+/// Tears down all that is under way.
 void abort_renderer();
+/// Marks a tear-down while it exists.
+struct AbortMark {
+  AbortMark();
+  ~AbortMark();
+  AbortMark(const AbortMark &) = delete;
+};
 /// Clears the marks of a tear-down. A host may leave it for good, out of its error handler.
 void forget_abort();
 [[noreturn]] void abort_program();
 
 /// Polls the host's interrupt callback with progress values; true when it answers to abort.
 bool check_user_interrupt(int32_t a, int32_t b);
+
+/// The same without progress, but an answer to abort is a fatal report.
+void poll_user_abort(const char *caller);
 
 /// Tells the host's interrupt callback that work begins (1) or has ended (2).
 void notify_user_interrupt(int32_t reason, int32_t a, int32_t b);

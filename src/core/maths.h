@@ -99,9 +99,9 @@ inline float float_power_int(float x, int n) {
 
 /// The hit of a ray with a planar polygon, no farther than `distance`, which then becomes the
 /// hit's.
-bool QV_ComputePolygonIntersection(std::span<const QdVector> points, const QdVector &normal,
-                                   const QdVector &origin, const QdVector &direction,
-                                   float &distance, QdVector &hit);
+bool intersect_polygon(std::span<const QdVector> points, const QdVector &normal,
+                       const QdVector &origin, const QdVector &direction, float &distance,
+                       QdVector &hit);
 bool ray_box_intersection(const QdVector &minimum, const QdVector &maximum, const QdVector &origin,
                           const QdVector &direction, QdVector &hit, float &distance);
 

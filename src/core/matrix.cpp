@@ -117,7 +117,7 @@ std::string matrix_text(const QdMatrix &m, int indent) {
 }
 
 void matrix_print(const QdMatrix &m) {
-  QV_Printf("%s", matrix_text(m, 3).c_str());
+  print_text("%s", matrix_text(m, 3).c_str());
 }
 
 }  // namespace qv
@@ -129,7 +129,7 @@ void Qv_Matrix_Identity(QdMatrix *m) {
 }
 
 void Qv_Matrix_Display(const QdMatrix *m, QdShort indent) {
-  QV_Printf("%s", matrix_text(*m, indent).c_str());
+  print_text("%s", matrix_text(*m, indent).c_str());
 }
 
 void Qv_Matrix_Copy(const QdMatrix *source, QdMatrix *destination) {

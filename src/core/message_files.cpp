@@ -76,7 +76,7 @@ class MessageFiles {
   void read(std::string_view name, std::vector<MessageFile> &files,
             std::vector<std::string> &problems) {
     std::string path;
-    const File file = QV_Search_Open_File(name, "r", false, "QX_SEARCHPATH_ERRMSGS", &path);
+    const File file = open_file(name, "r", false, "QX_SEARCHPATH_ERRMSGS", &path);
     struct stat status;
     if (!file || fstat(fileno(file.get()), &status) != 0 || !S_ISREG(status.st_mode)) return;
     std::vector<unsigned char> bytes;
@@ -113,7 +113,7 @@ class MessageFiles {
 
 }  // namespace
 
-MessageText QV_Retrieve_Err_Msg(std::string_view label) {
+MessageText look_up_message(std::string_view label) {
   static MessageFiles files;
   MessageText result;
   files.refresh(result.problems);

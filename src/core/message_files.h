@@ -14,6 +14,6 @@ struct MessageText {
 
 /// Looks the label up in the files that QX_ERRMSG_FILENAMES names. They are read again when one of
 /// them or the library environment has changed.
-MessageText QV_Retrieve_Err_Msg(std::string_view label);
+MessageText look_up_message(std::string_view label);
 
 }  // namespace qv

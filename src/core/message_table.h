@@ -10,12 +10,12 @@ struct Message {
   std::string_view text;
 };
 
-#define QV_MESSAGE(label, text) {label, text},
+#define MESSAGE_TEXT(label, text) {label, text},
 inline constexpr Message kMessages[] = {
 #include "core/messages1.def"
 #include "core/messages2.def"
 };
-#undef QV_MESSAGE
+#undef MESSAGE_TEXT
 
 /// The table's text of a label, empty when it has none.
 constexpr std::string_view find_message(std::string_view label) {

@@ -8,7 +8,7 @@
 
 namespace qv {
 
-void QV_Printf(const char *format, ...) {
+void print_text(const char *format, ...) {
   std::string text(256, '\0');
   for (;;) {
     va_list list;

@@ -3,7 +3,7 @@
 
 namespace qv {
 
-__attribute__((format(printf, 1, 2))) void QV_Printf(const char *format, ...);
+__attribute__((format(printf, 1, 2))) void print_text(const char *format, ...);
 
 inline const char *on_off(bool flag) {
   return flag ? "on" : "off";

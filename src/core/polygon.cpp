@@ -94,9 +94,9 @@ int polygon_convexity(std::span<const QvPoint> points, const QdVector *normal) {
 }
 
 // After Badouel: the hit lies inside when an odd number of the triangles (0, i, i + 1) holds it.
-bool QV_ComputePolygonIntersection(std::span<const QdVector> points, const QdVector &normal,
-                                   const QdVector &origin, const QdVector &direction,
-                                   float &distance, QdVector &hit) {
+bool intersect_polygon(std::span<const QdVector> points, const QdVector &normal,
+                       const QdVector &origin, const QdVector &direction, float &distance,
+                       QdVector &hit) {
   if (points.size() < 3) return false;
   const double approach = dot(normal, direction);
   if (!(std::abs(approach) >= 1e-6)) return false;

@@ -54,7 +54,7 @@ void call_handler(Severity severity, const char *label, std::string &&message) {
 
 MessageText look_up(const char *label) {
   g_label_looked_up = label;
-  MessageText found = QV_Retrieve_Err_Msg(label);
+  MessageText found = look_up_message(label);
   g_label_looked_up = nullptr;
   return found;
 }
@@ -80,7 +80,7 @@ bool too_many_script_errors(ScriptPosition &script) {
 /// `format` makes the message of a label's text.
 template <class Format>
 void make_report(Severity severity, const char *label, Format format) {
-  if (!qv_lib_initialised) {
+  if (!g_initialised) {
     call_handler(Severity::fatal, "",
                  format_text("%s: Tried to report error label '%s' before\n"
                              "rendering library was initialized.\n",
@@ -145,7 +145,7 @@ void print_report(const QvErrorReport &report, FILE *stream) {
       "[Quivex WARNING]:\n-->> ",      "[Quivex RECOVERABLE ERROR]:\n-->> ",
       "[Quivex FATAL ERROR]:\n-->> ",
   };
-  if (report.severity < 1 || report.severity > 5) QV_Fatal_Default_Reached("QV_Print_Error_Type()");
+  if (report.severity < 1 || report.severity > 5) report_unknown_code("QV_Print_Error_Type()");
   if (static_cast<Severity>(report.severity) == Severity::debug && !scene_state().debug_messages) {
     return;
   }
@@ -161,7 +161,7 @@ void report_arguments(Severity severity, const char *label, std::span<const Repo
               [&](std::string_view text) { return format_message(text, arguments); });
 }
 
-void QV_Fatal_Default_Reached(const char *caller) {
+void report_unknown_code(const char *caller) {
   report(Severity::fatal, "FATAL_DEF_REACHED", caller);
 }
 
@@ -194,7 +194,7 @@ void Qv_Report_Error(QdInt severity, const char *label, ...) {
 
 void Qv_Inquire_Last_Error(const QvLastError **pair) {
   SceneState &state = scene_state();
-  if (!qv_lib_initialised && !qv_lib_initialising) state.last_error = {nullptr, 1};
+  if (!g_initialised && !g_initialising) state.last_error = {nullptr, 1};
   *pair = &state.last_error;
 }
 

@@ -99,7 +99,7 @@ std::string format_message(std::string_view text, std::span<const ReportArg> arg
 void reset_error_handler();
 
 /// A code that a switch does not know: an internal error, fatal.
-void QV_Fatal_Default_Reached(const char *caller);
+void report_unknown_code(const char *caller);
 
 void clear_last_error();
 

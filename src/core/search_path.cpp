@@ -73,7 +73,7 @@ class MacroExpander {
 
 }  // namespace
 
-std::string QV_Expand_Searchpath_Macros(std::string_view entry) {
+std::string expand_search_path(std::string_view entry) {
   return MacroExpander().expand(entry);
 }
 
@@ -106,7 +106,7 @@ const SearchPath::Directory *SearchPath::at(size_t index) {
     } else if (entry.of_programs) {
       directories_.push_back({entry.text, true});
     } else {
-      const std::string expanded = QV_Expand_Searchpath_Macros(entry.text);
+      const std::string expanded = expand_search_path(entry.text);
       for (std::string_view part : split(expanded, ";")) {
         if (!part.empty()) directories_.push_back({std::string(part), false});
       }

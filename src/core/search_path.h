@@ -38,6 +38,6 @@ class SearchPath {
 };
 
 /// An entry with the variables in place of their macros. Their values may hold macros again.
-std::string QV_Expand_Searchpath_Macros(std::string_view entry);
+std::string expand_search_path(std::string_view entry);
 
 }  // namespace qv

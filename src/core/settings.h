@@ -132,7 +132,7 @@ struct SettingParser : SettingVisitor {
   void colour(Keyword entry, QvRgba &value) {
     at(entry, [&] {
       Code model;
-      return args.QV_Parse_Color_Type(model) && args.parse_color(model, value);
+      return args.parse_colour_model(model) && args.parse_color(model, value);
     });
   }
   /// How a map's image is sampled. Without a value the group ends.
@@ -145,7 +145,7 @@ struct SettingParser : SettingVisitor {
     at(entry, [&] {
       Code model;
       QvRgba read;
-      if (!args.QV_Parse_Color_Type(model) || !args.parse_color(model, read)) return false;
+      if (!args.parse_colour_model(model) || !args.parse_color(model, read)) return false;
       value = rgb(read);
       return true;
     });

@@ -10,17 +10,17 @@
 #include "core/report.h"
 #include "core/scene_state.h"
 
-#define QV_DEFINE_TOKEN(word) QdToken qk_##word = nullptr;
-QUIVEX_KEYWORDS(QV_DEFINE_TOKEN)
-#undef QV_DEFINE_TOKEN
+#define DEFINE_TOKEN(word) QdToken qk_##word = nullptr;
+QUIVEX_KEYWORDS(DEFINE_TOKEN)
+#undef DEFINE_TOKEN
 
 namespace qv {
 namespace {
 
 // The texts lie one behind the other, so that one comparison of addresses tells a token.
-#define QV_KEYWORD_TEXT(word) #word "\0"
-constexpr char kTexts[] = QUIVEX_KEYWORDS(QV_KEYWORD_TEXT);
-#undef QV_KEYWORD_TEXT
+#define KEYWORD_TEXT(word) #word "\0"
+constexpr char kTexts[] = QUIVEX_KEYWORDS(KEYWORD_TEXT);
+#undef KEYWORD_TEXT
 
 struct KeywordIndex {
   std::array<uint16_t, kw_count> offset = {};               ///< of a keyword's text
@@ -67,22 +67,22 @@ constexpr TokenCode kCullingTypes[] = {
 
 Code code_or_fatal(std::span<const TokenCode> table, QdToken token, const char *caller) {
   const Code code = code_of(table, token);
-  if (!code) QV_Fatal_Default_Reached(caller);
+  if (!code) report_unknown_code(caller);
   return code;
 }
 
 QdToken token_or_fatal(std::span<const TokenCode> table, Code code, const char *caller) {
   const QdToken token = token_of(table, code);
-  if (!token) QV_Fatal_Default_Reached(caller);
+  if (!token) report_unknown_code(caller);
   return token;
 }
 
 }  // namespace
 
-void QV_Init_Keywords() {
-#define QV_SET_TOKEN(word) qk_##word = text_of(kw_##word);
-  QUIVEX_KEYWORDS(QV_SET_TOKEN)
-#undef QV_SET_TOKEN
+void init_keywords() {
+#define SET_TOKEN(word) qk_##word = text_of(kw_##word);
+  QUIVEX_KEYWORDS(SET_TOKEN)
+#undef SET_TOKEN
 }
 
 bool is_token(const void *value) {
@@ -125,7 +125,7 @@ bool verbose_parsing() {
   return scene && scene->verbose_parsing;
 }
 
-QdToken QV_Check_Token(const char *caller, const void *value) {
+QdToken check_token(const char *caller, const void *value) {
   if (verbose_parsing()) report(Severity::info, "INFO_PARSING_TOKEN", caller, slot_text(value));
   const QdToken token = find_token(value);
   if (!token) {
@@ -168,24 +168,24 @@ QdToken convert_filter_to_token(Code filter) {
   return token ? token : qk_ewa;
 }
 
-Code Convert_ImageFileType_To_Short(QdToken type) {
+Code image_type_code(QdToken type) {
   return code_or_fatal(kImageFileTokens, type, "Convert_ImageFileType_To_Short()");
 }
-QdToken Convert_ImageFileType_To_QdToken(Code type) {
+QdToken image_type_token(Code type) {
   return token_or_fatal(kImageFileTokens, type, "Convert_ImageFileType_To_QdToken()");
 }
 
-Code Convert_CullingType_To_Short(QdToken culling) {
+Code culling_code(QdToken culling) {
   return code_or_fatal(kCullingTypes, culling, "Convert_CullingType_To_Short()");
 }
-QdToken Convert_CullingType_To_QdToken(Code culling) {
+QdToken culling_token(Code culling) {
   return token_or_fatal(kCullingTypes, culling, "Convert_CullingType_To_QdToken()");
 }
 
-Code Convert_TYPEx_To_Short(QdToken type) {
+Code type_code(QdToken type) {
   return code_or_fatal(kNumberedTypeTokens, type, "Convert_TYPEx_To_Short()");
 }
-QdToken Convert_TYPEx_To_QdToken(Code type) {
+QdToken type_token(Code type) {
   return token_or_fatal(kNumberedTypeTokens, type, "Convert_TYPEx_To_QdToken()");
 }
 
@@ -193,7 +193,7 @@ QdToken Convert_TYPEx_To_QdToken(Code type) {
 
 QdToken Qv_Inquire_Token(const char *text) {
   const char *caller = "QV_Inquire_Token()";
-  const QdToken token = qv::QV_Check_Token(caller, text);
+  const QdToken token = qv::check_token(caller, text);
   if (!token) qv::report(qv::Severity::fatal, "FATAL_INQ_TOKEN", caller);
   return token;
 }

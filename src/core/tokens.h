@@ -11,17 +11,17 @@ namespace qv {
 
 /// Keywords as numbers, for switches: kw_zbuffer, kw_3dstudio.
 enum Keyword : uint16_t {
-#define QV_KEYWORD_NUMBER(word) kw_##word,
-  QUIVEX_KEYWORDS(QV_KEYWORD_NUMBER)
-#undef QV_KEYWORD_NUMBER
+#define KEYWORD_NUMBER(word) kw_##word,
+  QUIVEX_KEYWORDS(KEYWORD_NUMBER)
+#undef KEYWORD_NUMBER
       kw_count
 };
 
 /// Registers all keywords: sets the qk_ variables.
-void QV_Init_Keywords();
+void init_keywords();
 
 /// The canonical token of a token or of a text that spells a keyword; null after a report.
-QdToken QV_Check_Token(const char *caller, const void *value);
+QdToken check_token(const char *caller, const void *value);
 
 /// The same without a report.
 QdToken find_token(const void *value);
@@ -76,11 +76,11 @@ QdToken entity_code_to_token(Code kind);
 
 Code convert_filter_to_short(QdToken filter);
 QdToken convert_filter_to_token(Code filter);
-Code Convert_ImageFileType_To_Short(QdToken type);
-QdToken Convert_ImageFileType_To_QdToken(Code type);
-Code Convert_CullingType_To_Short(QdToken culling);
-QdToken Convert_CullingType_To_QdToken(Code culling);
-Code Convert_TYPEx_To_Short(QdToken type);
-QdToken Convert_TYPEx_To_QdToken(Code type);
+Code image_type_code(QdToken type);
+QdToken image_type_token(Code type);
+Code culling_code(QdToken culling);
+QdToken culling_token(Code culling);
+Code type_code(QdToken type);
+QdToken type_token(Code type);
 
 }  // namespace qv

@@ -111,7 +111,7 @@ MatrixClass update_matrix_classification(Code operation, MatrixClass old) {
     case tok::SHEAR:
       return general;
     default:
-      QV_Fatal_Default_Reached("update_matrix_classification");
+      report_unknown_code("update_matrix_classification");
       return general;
   }
 }

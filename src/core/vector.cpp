@@ -37,11 +37,11 @@ void vector_snap_zero(QdVector &v) {
 }
 
 void print_vector(const QdVector &v, bool end) {
-  QV_Printf("(%.2f %.2f %.2f)%s", v.x, v.y, v.z, end ? ".\n" : "");
+  print_text("(%.2f %.2f %.2f)%s", v.x, v.y, v.z, end ? ".\n" : "");
 }
 
 void print_vector4(const QvPoint &v, bool end) {
-  QV_Printf("(%g %g %g %g)%s", v.x, v.y, v.z, v.w, end ? ".\n" : "");
+  print_text("(%g %g %g %g)%s", v.x, v.y, v.z, v.w, end ? ".\n" : "");
 }
 
 }  // namespace qv

@@ -15,9 +15,9 @@ struct Word {
 };
 
 constexpr auto kWords = std::to_array<Word>({
-#define QV_WORD(text, symbol) {text, tok::symbol},
+#define VOCABULARY_WORD(text, symbol) {text, tok::symbol},
 #include "core/vocabulary.def"
-#undef QV_WORD
+#undef VOCABULARY_WORD
 });
 
 constexpr auto kSortedWords = [] {
@@ -27,9 +27,9 @@ constexpr auto kSortedWords = [] {
 }();
 
 constexpr Word kProcTextures[] = {
-#define QV_PROC_TEXTURE(name, code) {#name, code},
+#define PATTERN_NAME(name, code) {#name, code},
 #include "core/vocabulary.def"
-#undef QV_PROC_TEXTURE
+#undef PATTERN_NAME
     {"XYZ1", tok::XYZ1}, {"YIQ", tok::YIQ}, {"bump", tok::BUMP}, {"cmy", tok::CMY},
     {"hls", tok::HLS},   {"hsv", tok::HSV}, {"off", tok::OFF},   {"rgb", tok::RGB},
 };
@@ -52,7 +52,7 @@ std::string_view token_to_word(Code code) {
 void print_token_word(Code code) {
   std::string word(token_to_word(code));
   if (!word.empty() && word[0] >= 'a' && word[0] <= 'z') word[0] -= 'a' - 'A';
-  QV_Printf("%s", word.c_str());
+  print_text("%s", word.c_str());
 }
 
 Code proc_texture_code_from_name(std::string_view name) {

@@ -11,9 +11,9 @@ using Code = uint16_t;
 
 namespace tok {
 enum : Code {
-#define QV_SYMBOL(name, number) name = number,
+#define VOCABULARY_SYMBOL(name, number) name = number,
 #include "core/vocabulary.def"
-#undef QV_SYMBOL
+#undef VOCABULARY_SYMBOL
 };
 }  // namespace tok
 

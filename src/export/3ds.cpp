@@ -93,7 +93,7 @@ namespace {
 constexpr size_t kMostElements = 65500;
 
 /// Takes polygons out that are no triangles. Hosts may define lines.
-void drop_lines(QvIndexedPolygonsData &mesh) {
+void drop_lines(Mesh &mesh) {
   vec<uint8_t> flags(mesh.sizes.size());
   std::ranges::transform(mesh.sizes, flags.begin(), [](uint16_t size) { return size < 3; });
   if (std::ranges::count(flags, 1)) replace_with_unflagged_polygons(mesh, flags);
@@ -104,7 +104,7 @@ void drop_lines(QvIndexedPolygonsData &mesh) {
 /// Consecutive triangles of a mesh that fit into one object, with the vertices that they use.
 class Exporter3ds::Pieces {
  public:
-  explicit Pieces(const QvIndexedPolygonsData &mesh)
+  explicit Pieces(const Mesh &mesh)
       : indices_(mesh.indices(kVertices)), place_(mesh[kVertices].data.size(), kNowhere) {}
 
   bool is_last() const { return end_ == num_polygons(); }
@@ -152,7 +152,7 @@ class Exporter3ds::Pieces {
   size_t first_ = 0, end_ = 0;
 };
 
-bool Exporter3ds::mesh(QvIndexedPolygonsData &mesh, const QvWalkState &place) {
+bool Exporter3ds::mesh(Mesh &mesh, const WalkState &place) {
   constexpr char kCaller[] = "QV_3DS_Write_Mesh_Data()";
   constexpr int32_t kLargeMesh = 2000;
   drop_lines(mesh);
@@ -163,7 +163,7 @@ bool Exporter3ds::mesh(QvIndexedPolygonsData &mesh, const QvWalkState &place) {
   const std::optional<vec<uint32_t>> masks = smoothing_groups(mesh);
   if (!masks) return false;
   mesh[kNormals] = {};
-  if (!QV_IndexedPolygons_CombineToSingleIndiceArray(mesh)) return false;
+  if (!combine_indices(mesh)) return false;
 
   const std::string &name = place.node().name;
   std::string object_name = object_names_.issue(name);
@@ -185,9 +185,9 @@ bool Exporter3ds::mesh(QvIndexedPolygonsData &mesh, const QvWalkState &place) {
   return true;
 }
 
-bool Exporter3ds::write_object(const QvIndexedPolygonsData &mesh, const Pieces &piece,
+bool Exporter3ds::write_object(const Mesh &mesh, const Pieces &piece,
                                std::span<const uint32_t> masks, const std::string &name,
-                               const QvInstance &instance, bool is_hidden) {
+                               const Instance &instance, bool is_hidden) {
   Chunk3ds object(file(), 0x4000);
   write_text(name);
   {
@@ -201,7 +201,7 @@ bool Exporter3ds::write_object(const QvIndexedPolygonsData &mesh, const Pieces &
   return true;
 }
 
-bool Exporter3ds::write_coordinates(const QvIndexedPolygonsData &mesh, const Pieces &piece,
+bool Exporter3ds::write_coordinates(const Mesh &mesh, const Pieces &piece,
                                     const std::string &name) {
   const vec<int32_t> &vertices = piece.vertices();
   const auto write_all = [&](uint32_t id, auto write) {
@@ -224,7 +224,7 @@ bool Exporter3ds::write_coordinates(const QvIndexedPolygonsData &mesh, const Pie
   });
 }
 
-bool Exporter3ds::write_faces(const QvIndexedPolygonsData &mesh, const Pieces &piece,
+bool Exporter3ds::write_faces(const Mesh &mesh, const Pieces &piece,
                               std::span<const uint32_t> masks, const std::string &name) {
   constexpr uint32_t kAllEdgesVisible = 7;
   report(Severity::info, "INFO_EXPORT_3DS_WRFACE", kObjectCaller, name, piece.size());
@@ -248,10 +248,10 @@ bool Exporter3ds::write_faces(const QvIndexedPolygonsData &mesh, const Pieces &p
 /// The faces of each material, in the order in which those come.
 void Exporter3ds::write_face_materials(std::span<const SurfaceRef> surfaces) {
   report(Severity::info, "INFO_EXPORT_3DS_MESHSURF", "QV_3DS_Write_Mesh_Surfaces()");
-  std::vector<std::pair<const Surface_Type *, vec<uint16_t>>> groups;
-  std::unordered_map<const Surface_Type *, size_t> group_of;
+  std::vector<std::pair<const Surface *, vec<uint16_t>>> groups;
+  std::unordered_map<const Surface *, size_t> group_of;
   for (size_t i = 0; i < surfaces.size(); ++i) {
-    const Surface_Type *const surface = surfaces[i].get();
+    const Surface *const surface = surfaces[i].get();
     const auto [place, is_new] = group_of.try_emplace(surface, groups.size());
     if (is_new) groups.push_back({surface, {}});
     groups[place->second].second.push_back(static_cast<uint16_t>(i));

@@ -60,23 +60,21 @@ class Exporter3ds : public Exporter {
         .colours = false, .tangents = false, .triangulate_all = true, .tessellate_concave = true};
   }
   bool begin() override;
-  bool mesh(QvIndexedPolygonsData &mesh, const QvWalkState &place) override;
+  bool mesh(Mesh &mesh, const WalkState &place) override;
   bool end() override;
 
   // --- meshes ---
   class Pieces;
-  bool write_object(const QvIndexedPolygonsData &mesh, const Pieces &piece,
-                    std::span<const uint32_t> masks, const std::string &name,
-                    const QvInstance &instance, bool is_hidden);
-  bool write_coordinates(const QvIndexedPolygonsData &mesh, const Pieces &piece,
-                         const std::string &name);
-  bool write_faces(const QvIndexedPolygonsData &mesh, const Pieces &piece,
-                   std::span<const uint32_t> masks, const std::string &name);
+  bool write_object(const Mesh &mesh, const Pieces &piece, std::span<const uint32_t> masks,
+                    const std::string &name, const Instance &instance, bool is_hidden);
+  bool write_coordinates(const Mesh &mesh, const Pieces &piece, const std::string &name);
+  bool write_faces(const Mesh &mesh, const Pieces &piece, std::span<const uint32_t> masks,
+                   const std::string &name);
   void write_face_materials(std::span<const SurfaceRef> surfaces);
 
   // --- in 3ds_materials.cpp ---
   bool write_materials();
-  void write_material(const Surface_Type &surface, const std::string &name);
+  void write_material(const Surface &surface, const std::string &name);
 
   // --- in 3ds_settings.cpp ---
   void write_views(std::string_view camera_name);
@@ -85,7 +83,7 @@ class Exporter3ds : public Exporter {
   void write_fog();
   void write_camera(const CameraFacts &facts, const std::string &name);
   void write_lights();
-  void write_light(const QvLight &light, const LightFacts &facts, const QdVector &position);
+  void write_light(const Light &light, const LightFacts &facts, const QdVector &position);
 
   // --- values ---
   void write_text(std::string_view text);
@@ -98,7 +96,7 @@ class Exporter3ds : public Exporter {
   static constexpr size_t kNameLength = 10, kMaterialNameLength = 16;
   Names3ds object_names_{kNameLength}, light_names_{kNameLength};
   Names3ds material_names_{kMaterialNameLength};
-  std::unordered_map<const Surface_Type *, std::string> materials_;
+  std::unordered_map<const Surface *, std::string> materials_;
 };
 
 }  // namespace qv

@@ -8,7 +8,7 @@ namespace qv {
 bool Exporter3ds::write_materials() {
   constexpr char kCaller[] = "QV_3DS_Write_Surfaces()";
   report(Severity::info, "INFO_EXPORT_3DS_SURFCNT", kCaller);
-  const std::vector<const Surface_Type *> surfaces = surfaces_in_use();
+  const std::vector<const Surface *> surfaces = surfaces_in_use();
   for (size_t i = 0; i < surfaces.size(); ++i) {
     if (!go_on(i, surfaces.size(), 1)) return false;
     std::string &name = materials_[surfaces[i]];
@@ -20,7 +20,7 @@ bool Exporter3ds::write_materials() {
   return true;
 }
 
-void Exporter3ds::write_material(const Surface_Type &surface, const std::string &name) {
+void Exporter3ds::write_material(const Surface &surface, const std::string &name) {
   const bool is_phong = surface.shading_model == tok::PHONG;
   const bool is_metal = is_phong && surface.phong_metal > 0.8f;
   const double metal_scale = is_metal ? 2 : 1;

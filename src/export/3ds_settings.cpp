@@ -77,7 +77,7 @@ void Exporter3ds::write_views(std::string_view camera_name) {
 }
 
 void Exporter3ds::write_ambient_light() {
-  const QvLight *const ambient = qv_current_scene->lights.find(kDefaultAmbient);
+  const Light *const ambient = g_scene->lights.find(kDefaultAmbient);
   if (!ambient) return;
   Chunk3ds chunk(file(), 0x2100);
   for (const uint32_t id : {0x0010, 0x0013}) {
@@ -86,7 +86,7 @@ void Exporter3ds::write_ambient_light() {
 }
 
 void Exporter3ds::write_background() {
-  const auto &background = qv_current_scene->opt.background;
+  const auto &background = g_scene->opt.background;
   const auto write_twice = [&](const QvRgba &colour) {
     write_colour(0x0010, rgb(colour));
     write_colour(0x0013, rgb(colour));
@@ -118,7 +118,7 @@ void Exporter3ds::write_background() {
 }
 
 void Exporter3ds::write_fog() {
-  const auto &fog = qv_current_scene->opt.fog;
+  const auto &fog = g_scene->opt.fog;
   if (!fog.enabled) return;
   {
     Chunk3ds chunk(file(), 0x2200);
@@ -132,7 +132,7 @@ void Exporter3ds::write_fog() {
 }
 
 void Exporter3ds::write_camera(const CameraFacts &facts, const std::string &name) {
-  const Camera_Type::Settings &camera = facts.camera.settings;
+  const Camera::Settings &camera = facts.camera.settings;
   report(Severity::info, "INFO_EXPORT_3DS_CAMEXP", kCaller, facts.camera.name, name);
   ++stats().cameras;
   if (camera.projection == tok::ORTHOGRAPHIC) {
@@ -160,7 +160,7 @@ void Exporter3ds::write_camera(const CameraFacts &facts, const std::string &name
 
 void Exporter3ds::write_lights() {
   const auto box = worldspace_extents();
-  for (const QvLight &light : qv_current_scene->lights) {
+  for (const Light &light : g_scene->lights) {
     const Code model = light.settings.model;
     if (is_reserved_name(light.name) || model == tok::AMBIENT_COMP) continue;
     const LightFacts facts = light_facts(light);
@@ -177,10 +177,10 @@ void Exporter3ds::write_lights() {
   }
 }
 
-void Exporter3ds::write_light(const QvLight &light, const LightFacts &facts,
+void Exporter3ds::write_light(const Light &light, const LightFacts &facts,
                               const QdVector &position) {
   constexpr float kWidestCone = 160;
-  const QvLight::Settings &settings = light.settings;
+  const Light::Settings &settings = light.settings;
   const std::string name = light_names_.issue(light.name);
   report(Severity::info, "INFO_EXPORT_3DS_LITEEXP", kCaller, light.name, name);
   ++stats().lights;
@@ -200,9 +200,8 @@ void Exporter3ds::write_light(const QvLight &light, const LightFacts &facts,
   write_point(facts.target);
   file().f32(std::min(2 * (settings.cutoff - settings.delta), kWidestCone));
   file().f32(std::min(2 * settings.cutoff, kWidestCone));
-  const bool has_shadows = std::ranges::any_of(light.shadow_maps, [](const QvShadowMap &map) {
-    return map.name == "default" && map.enabled;
-  });
+  const bool has_shadows = std::ranges::any_of(
+      light.shadow_maps, [](const ShadowMap &map) { return map.name == "default" && map.enabled; });
   if (has_shadows) write_flag(0x4630);
   write_flag(0x4650);
 }

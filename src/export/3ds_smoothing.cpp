@@ -10,7 +10,7 @@ constexpr char kCaller[] = "QV_3DS_ComputeSmoothingGroups()";
 
 class SmoothingGroups {
  public:
-  explicit SmoothingGroups(const QvIndexedPolygonsData &mesh)
+  explicit SmoothingGroups(const Mesh &mesh)
       : mesh_(mesh),
         vertices_(mesh.indices(kVertices)),
         normals_(mesh.indices(kNormals)),
@@ -59,7 +59,7 @@ class SmoothingGroups {
   uint32_t free_bit(int32_t seed);
   uint32_t bits_around(int32_t polygon) const;
 
-  const QvIndexedPolygonsData &mesh_;
+  const Mesh &mesh_;
   const vec<int32_t> &vertices_, &normals_;
   vec<MeshPolygon> polygons_;
   vec<Corner> corners_;        ///< vertex after vertex, those with the same normal together
@@ -141,7 +141,7 @@ uint32_t SmoothingGroups::bits_around(int32_t polygon) const {
 
 }  // namespace
 
-std::optional<vec<uint32_t>> smoothing_groups(const QvIndexedPolygonsData &mesh) {
+std::optional<vec<uint32_t>> smoothing_groups(const Mesh &mesh) {
   if (mesh[kNormals].empty()) return vec<uint32_t>();
   SmoothingGroups groups(mesh);
   if (!groups.find()) return std::nullopt;

@@ -41,7 +41,7 @@ class DxfExporter : public Exporter {
   }
 
   bool begin() override;
-  bool mesh(QvIndexedPolygonsData &mesh, const QvWalkState &place) override;
+  bool mesh(Mesh &mesh, const WalkState &place) override;
   bool end() override {
     file().print("0\nENDSEC\n0\nEOF\n");
     return true;
@@ -53,9 +53,9 @@ class DxfExporter : public Exporter {
   bool find_object_layers(std::vector<std::string> &names);
 
   void write_point(int code_base, const QdVector &point);
-  bool write_polygons(const QvIndexedPolygonsData &mesh, const std::string &layer);
-  bool write_3dfaces(const QvIndexedPolygonsData &mesh, const std::string &layer);
-  bool write_polyfaces(const QvIndexedPolygonsData &mesh, const std::string &layer);
+  bool write_polygons(const Mesh &mesh, const std::string &layer);
+  bool write_3dfaces(const Mesh &mesh, const std::string &layer);
+  bool write_polyfaces(const Mesh &mesh, const std::string &layer);
 
   /// Calls use(k, index) for a polygon's corners in the order in which they are written.
   template <class Use>
@@ -116,8 +116,7 @@ bool DxfExporter::write_layers() {
   if (layer_mode_ == kOneLayer) {
     names.push_back("LAYER1");
   } else if (layer_mode_ == kBySurface) {
-    for (const Surface_Type *surface : surfaces_in_use())
-      names.push_back(layers_.of(surface->name));
+    for (const Surface *surface : surfaces_in_use()) names.push_back(layers_.of(surface->name));
   } else if (!find_object_layers(names)) {
     return false;
   }
@@ -138,7 +137,7 @@ bool DxfExporter::find_object_layers(std::vector<std::string> &names) {
   constexpr size_t kInstancesBetweenPolls = 5;
   size_t visited = 0;
   bool complete = true;
-  walk_tree([&](QvWalkState &place) {
+  walk_tree([&](WalkState &place) {
     if (place.hidden || !instance_at(place).shows_geometry()) return Walk::go_on;
     complete = ++visited % kInstancesBetweenPolls != 0 || go_on(0, 20);
     if (seen.insert(&place.node()).second) names.push_back(layers_.of(place.node().name));
@@ -149,12 +148,12 @@ bool DxfExporter::find_object_layers(std::vector<std::string> &names) {
 
 // --- entities ------------------------------------------------------------------------------------
 
-bool DxfExporter::mesh(QvIndexedPolygonsData &mesh, const QvWalkState &place) {
+bool DxfExporter::mesh(Mesh &mesh, const WalkState &place) {
   report(Severity::info, "INFO_IP_EXPORT_FILE_NAME", "QV_DXF_Database_Callback2()", "DXF");
   ++stats().objects;
   stats().polygons += mesh.num_polygons();
   if (layer_mode_ == kBySurface) {
-    return for_each_surface(mesh, [&](QvIndexedPolygonsData &piece, const Surface_Type &surface) {
+    return for_each_surface(mesh, [&](Mesh &piece, const Surface &surface) {
       return write_polygons(piece, layers_.of(surface.name));
     });
   }
@@ -173,11 +172,11 @@ void DxfExporter::write_point(int code_base, const QdVector &point) {
   }
 }
 
-bool DxfExporter::write_polygons(const QvIndexedPolygonsData &mesh, const std::string &layer) {
+bool DxfExporter::write_polygons(const Mesh &mesh, const std::string &layer) {
   return entity_type_ == k3dFace ? write_3dfaces(mesh, layer) : write_polyfaces(mesh, layer);
 }
 
-bool DxfExporter::write_3dfaces(const QvIndexedPolygonsData &mesh, const std::string &layer) {
+bool DxfExporter::write_3dfaces(const Mesh &mesh, const std::string &layer) {
   for (const MeshPolygon polygon : mesh.polygons()) {
     if (!go_on(polygon.number, mesh.sizes.size(), kPolygonsBetweenPolls)) return false;
     file().print("0\n3DFACE\n8\n", layer, '\n');
@@ -190,7 +189,7 @@ bool DxfExporter::write_3dfaces(const QvIndexedPolygonsData &mesh, const std::st
 }
 
 /// Writes consecutive polygons as one polyface mesh, and begins another where the mesh is full.
-bool DxfExporter::write_polyfaces(const QvIndexedPolygonsData &mesh, const std::string &layer) {
+bool DxfExporter::write_polyfaces(const Mesh &mesh, const std::string &layer) {
   vec<int32_t> number(mesh[kVertices].data.size());  // of a vertex in the polyface; 0: not in it
   vec<int32_t> used;
   const auto end = mesh.polygons().end();

@@ -40,7 +40,7 @@ void export_scene(Args &args, int32_t *status) {
 }  // namespace qv
 
 void Qv_Export(QdInt *status, ...) {
-  QV_ARGS(args, "Qv_Export()", status);
+  COMMAND_ARGS(args, "Qv_Export()", status);
   if (status) *status = 1;
   qv::api_definition_entry_check(args.caller());
   if (!qv::refused_during_render(args.caller())) qv::export_scene(args, status);

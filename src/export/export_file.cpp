@@ -26,8 +26,7 @@ std::string quoted(std::string_view text) {
 }
 
 bool ExportFile::open(std::string_view name) {
-  file_ = QV_Search_Open_File(name, "wb", qv_current_scene->opt.confirm_overwrites,
-                              "QX_WORKING_DIR", &path_);
+  file_ = open_file(name, "wb", g_scene->opt.confirm_overwrites, "QX_WORKING_DIR", &path_);
   if (!file_) return false;
   std::setvbuf(file_.get(), nullptr, _IONBF, 0);
   buffer_ = std::make_unique_for_overwrite<char[]>(kBufferSize);

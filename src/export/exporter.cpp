@@ -84,7 +84,7 @@ bool Exporter::is_wanted(size_t done, size_t total) {
 
 bool Exporter::walk() {
   bool complete = true;
-  walk_tree([&](QvWalkState &place) {
+  walk_tree([&](WalkState &place) {
     if (format_.skips_hidden && place.hidden) return Walk::go_on;
     complete = instance(place) && !file_.failed();
     return complete ? Walk::go_on : Walk::stop;
@@ -92,16 +92,16 @@ bool Exporter::walk() {
   return complete;
 }
 
-bool Exporter::instance(const QvWalkState &place) {
+bool Exporter::instance(const WalkState &place) {
   if (!instance_at(place).shows_geometry()) return true;
-  std::optional<QvIndexedPolygonsData> polygons = capture(place);
+  std::optional<Mesh> polygons = capture(place);
   if (!polygons) return false;
   if (polygons->empty()) return true;
   expand_indexedpolygons_surface_list(*polygons);
   return mesh(*polygons, place);
 }
 
-std::optional<QvIndexedPolygonsData> Exporter::capture(const QvWalkState &place) {
+std::optional<Mesh> Exporter::capture(const WalkState &place) {
   const auto &primitives = instance_at(place).master->primitives;
   const QdMatrix &base = format_.in_object_space ? kIdentity : place.world_matrix();
   if (format_.announces_capture) {
@@ -110,15 +110,15 @@ std::optional<QvIndexedPolygonsData> Exporter::capture(const QvWalkState &place)
 
   CaptureOptions options = capture_options();
   options.to_world = true;
-  const QvInstance &instance = instance_at(place);
-  if (const QvTxtrProjection *projection = active_projection(instance)) {
+  const Instance &instance = instance_at(place);
+  if (const TextureProjection *projection = active_projection(instance)) {
     options.project_texture_coords = [&instance, projection, tangents = options.tangents](
                                          QvPipePoly &poly, const QdMatrix &to_world) {
       TextureProjector(*projection, instance, to_world).project(poly, tangents);
     };
   }
   PolygonCapture capture(options, tessellator_errors_);
-  Surface_Type *surface = place.surface;
+  Surface *surface = place.surface;
   bool is_first = true;
   for (const auto &primitive : primitives) {
     if (primitive->kind == tok::SURFACE) {
@@ -128,29 +128,26 @@ std::optional<QvIndexedPolygonsData> Exporter::capture(const QvWalkState &place)
     }
     const QdMatrix to_space = primitive->matrix ? matrix_multiply(*primitive->matrix, base) : base;
     if (takes_primitive(*primitive, *surface, to_space, place)) continue;
+    capture.set_surface(*surface);
     if (is_first && primitive == primitives.back() && primitive->kind == tok::INDEXEDPOLYGONS) {
-      Surface_Type *const outer = current_surface();
-      setup_surface_for_render(*surface);
-      const bool copied = capture.CheckIPforPossibleDirectExport(
-          static_cast<IndexedPolygons &>(*primitive), to_space, format_.keeps_holes);
-      restore_current_surface(outer);
-      if (copied) break;
+      if (capture.take_over(static_cast<IndexedPolygons &>(*primitive), to_space,
+                            format_.keeps_holes)) {
+        break;
+      }
     }
     is_first = false;
-    OnSurface on_surface(*primitive, *surface);
-    capture.add(on_surface, to_space);
+    capture.add(*primitive, to_space);
   }
   return capture.capture_build_indexed_polygons();
 }
 
-bool for_each_surface(QvIndexedPolygonsData &mesh,
-                      const std::function<bool(QvIndexedPolygonsData &, Surface_Type &)> &write) {
+bool for_each_surface(Mesh &mesh, const std::function<bool(Mesh &, Surface &)> &write) {
   // Numbers the surfaces in the order in which they come.
-  std::vector<Surface_Type *> surfaces;
-  std::unordered_map<const Surface_Type *, uint32_t> numbers;
+  std::vector<Surface *> surfaces;
+  std::unordered_map<const Surface *, uint32_t> numbers;
   vec<uint32_t> number_of(mesh.surfaces.size());
   for (size_t i = 0; i < mesh.surfaces.size(); ++i) {
-    Surface_Type *const surface = mesh.surfaces[i].get();
+    Surface *const surface = mesh.surfaces[i].get();
     const auto [place, is_new] = numbers.try_emplace(surface, surfaces.size());
     if (is_new) surfaces.push_back(surface);
     number_of[i] = place->second;
@@ -160,7 +157,7 @@ bool for_each_surface(QvIndexedPolygonsData &mesh,
   vec<uint8_t> chosen(mesh.sizes.size());
   for (uint32_t number = 0; number < surfaces.size(); ++number) {
     std::ranges::transform(number_of, chosen.begin(), [&](uint32_t n) { return n == number; });
-    QvIndexedPolygonsData piece = copy_flagged_indexedpolygons_data(mesh, chosen);
+    Mesh piece = copy_flagged_indexedpolygons_data(mesh, chosen);
     piece.surfaces.assign(piece.sizes.size(), surfaces[number]);
     if (!write(piece, *surfaces[number])) return false;
   }

@@ -72,19 +72,16 @@ class Exporter {
   virtual bool end() { return true; }
 
   /// Called for every instance, parents first. Hands its polygons on to mesh(), if it has any.
-  virtual bool instance(const QvWalkState &place);
+  virtual bool instance(const WalkState &place);
 
   /// Writes the polygons of one instance. They are the caller's to change. Each has a surface.
-  virtual bool mesh(QvIndexedPolygonsData & /*mesh*/, const QvWalkState & /*place*/) {
-    return true;
-  }
+  virtual bool mesh(Mesh & /*mesh*/, const WalkState & /*place*/) { return true; }
   virtual CaptureOptions capture_options() const { return {}; }
 
   /// Takes a primitive that the format has a form of its own for. `to_space` leads to the space
   /// that meshes are in. False: its polygons are wanted.
-  virtual bool takes_primitive(const QvPrimitiveEntry & /*primitive*/,
-                               const Surface_Type & /*surface*/, const QdMatrix & /*to_space*/,
-                               const QvWalkState & /*place*/) {
+  virtual bool takes_primitive(const Primitive & /*primitive*/, const Surface & /*surface*/,
+                               const QdMatrix & /*to_space*/, const WalkState & /*place*/) {
     return false;
   }
 
@@ -104,7 +101,7 @@ class Exporter {
   }
 
   /// The instance's polygons; none after an interrupt.
-  std::optional<QvIndexedPolygonsData> capture(const QvWalkState &place);
+  std::optional<Mesh> capture(const WalkState &place);
 
   /// The comment at the top of a text file. `prefix` begins its lines.
   static void write_banner(ExportFile &file, std::string_view prefix, std::string_view label);
@@ -135,13 +132,12 @@ class Exporter {
   int tessellator_errors_ = 0;
 };
 
-inline const QvInstance &instance_at(const QvWalkState &place) {
-  return static_cast<const QvInstance &>(place.node());
+inline const Instance &instance_at(const WalkState &place) {
+  return static_cast<const Instance &>(place.node());
 }
 
 /// Calls write(piece, surface) for the polygons of each surface, in the order in which the surfaces
 /// come first. False as soon as a call answers that.
-bool for_each_surface(QvIndexedPolygonsData &mesh,
-                      const std::function<bool(QvIndexedPolygonsData &, Surface_Type &)> &write);
+bool for_each_surface(Mesh &mesh, const std::function<bool(Mesh &, Surface &)> &write);
 
 }  // namespace qv

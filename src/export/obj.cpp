@@ -37,7 +37,7 @@ class ObjExporter : public Exporter {
     return true;
   }
 
-  bool mesh(QvIndexedPolygonsData &mesh, const QvWalkState &place) override {
+  bool mesh(Mesh &mesh, const WalkState &place) override {
     constexpr int32_t kLargeMesh = 2000;
     if (mesh.num_polygons() > kLargeMesh) {
       report(Severity::info, "INFO_IP_EXPORT_FILE_NAME", "QV_Wavefront_Write_Mesh_Data()",
@@ -54,10 +54,10 @@ class ObjExporter : public Exporter {
     return true;
   }
 
-  bool write_coordinates(const QvIndexedPolygonsData &mesh);
-  bool write_faces(const QvIndexedPolygonsData &mesh, const std::string &name);
+  bool write_coordinates(const Mesh &mesh);
+  bool write_faces(const Mesh &mesh, const std::string &name);
   bool write_materials(const std::string &path);
-  void write_material(ExportFile &to, const Surface_Type &surface);
+  void write_material(ExportFile &to, const Surface &surface);
 
   bool writes_materials_ = true;
   bool backs_up_ = false;
@@ -66,7 +66,7 @@ class ObjExporter : public Exporter {
   int64_t vertices_before_ = 0, textures_before_ = 0, normals_before_ = 0;
 };
 
-bool ObjExporter::write_coordinates(const QvIndexedPolygonsData &mesh) {
+bool ObjExporter::write_coordinates(const Mesh &mesh) {
   const auto write_all = [&](MeshChannelId id, auto write) {
     const vec<QdVector> &data = mesh[id].data;
     for (size_t i = 0; i < data.size(); ++i) {
@@ -87,7 +87,7 @@ bool ObjExporter::write_coordinates(const QvIndexedPolygonsData &mesh) {
   return true;
 }
 
-bool ObjExporter::write_faces(const QvIndexedPolygonsData &mesh, const std::string &name) {
+bool ObjExporter::write_faces(const Mesh &mesh, const std::string &name) {
   const bool has_textures = !mesh[kTextures].empty(), has_normals = !mesh[kNormals].empty();
   const auto write_corner = [&](size_t i) {
     file().print(' ', mesh.indices(kVertices)[i] + vertices_before_);
@@ -103,8 +103,8 @@ bool ObjExporter::write_faces(const QvIndexedPolygonsData &mesh, const std::stri
     if (has_normals) file().print('/', normal + normals_before_);
   };
 
-  const Surface_Type *surface = nullptr;
-  const auto use_surface = [&](const Surface_Type &next) {
+  const Surface *surface = nullptr;
+  const auto use_surface = [&](const Surface &next) {
     surface = &next;
     file().print("usemtl ", material_names_.of(next.name), '\n');
   };
@@ -112,7 +112,7 @@ bool ObjExporter::write_faces(const QvIndexedPolygonsData &mesh, const std::stri
   file().print("\ng ", group_names_.of(name), "\ns off\n");
   for (const MeshPolygon polygon : mesh.polygons()) {
     if (!go_on(polygon.number, mesh.sizes.size(), kPolygonsBetweenPolls)) return false;
-    const Surface_Type &own = *mesh.surfaces[polygon.number].get();
+    const Surface &own = *mesh.surfaces[polygon.number].get();
     if (&own != surface) use_surface(own);
     file().print('f');
     for (int32_t i = 0; i < polygon.size; ++i) write_corner(polygon.first + i);
@@ -134,7 +134,7 @@ bool ObjExporter::write_materials(const std::string &path) {
   }
   materials.set_line_end(file().line_end());
   write_banner(materials, "#", kLabel);
-  const std::vector<const Surface_Type *> surfaces = surfaces_in_use();
+  const std::vector<const Surface *> surfaces = surfaces_in_use();
   for (size_t i = 0; i < surfaces.size(); ++i) {
     if (!go_on(i, surfaces.size(), 1)) return false;
     write_material(materials, *surfaces[i]);
@@ -144,7 +144,7 @@ bool ObjExporter::write_materials(const std::string &path) {
   return false;
 }
 
-void ObjExporter::write_material(ExportFile &to, const Surface_Type &surface) {
+void ObjExporter::write_material(ExportFile &to, const Surface &surface) {
   const auto print_colour = [&](const char *keyword, const QvRgba &colour, float scale) {
     to.print('\t', keyword, ' ', QdVector{colour.r, colour.g, colour.b} * scale, '\n');
   };

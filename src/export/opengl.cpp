@@ -35,11 +35,11 @@ class OpenglExporter : public Exporter {
     write_banner(file(), "//", "OpenGL C Code");
     return true;
   }
-  bool mesh(QvIndexedPolygonsData &mesh, const QvWalkState &place) override;
+  bool mesh(Mesh &mesh, const WalkState &place) override;
 
-  void write_surface(const Surface_Type &surface, bool is_first);
-  void write_material(const Surface_Type &surface, const Material &material);
-  void write_corner(const QvIndexedPolygonsData &mesh, size_t corner, const Surface_Type &surface);
+  void write_surface(const Surface &surface, bool is_first);
+  void write_material(const Surface &surface, const Material &material);
+  void write_corner(const Mesh &mesh, size_t corner, const Surface &surface);
   void write_call(std::string_view function, const QdVector &v) {
     file().print(function, '(', v.x, ", ", v.y, ", ", v.z, ");\n");
   }
@@ -71,13 +71,13 @@ int opengl_shininess(int shininess) {
   return std::min(shininess, 128);
 }
 
-bool OpenglExporter::mesh(QvIndexedPolygonsData &mesh, const QvWalkState &place) {
+bool OpenglExporter::mesh(Mesh &mesh, const WalkState &place) {
   report(Severity::info, "INFO_IP_EXPORT_FILE_NAME", "QV_OpenGL_Write_Mesh_Data()", "OpenGL");
   const std::string name = comment_text(place.node().name);
   file().print("\n/* Polygons for object '", name, "' (", mesh.num_polygons(), " polygons) */\n\n");
   file().print(functions_.issue(identifier(place.node().name)), "()\n{\n");
 
-  const Surface_Type *surface = mesh.surfaces[0].get();
+  const Surface *surface = mesh.surfaces[0].get();
   write_surface(*surface, true);
   for (const MeshPolygon polygon : mesh.polygons()) {
     if (!go_on(polygon.number, mesh.sizes.size(), kPolygonsBetweenPolls)) return false;
@@ -96,7 +96,7 @@ bool OpenglExporter::mesh(QvIndexedPolygonsData &mesh, const QvWalkState &place)
 }
 
 /// Within a function, only materials tell its surfaces apart.
-void OpenglExporter::write_surface(const Surface_Type &surface, bool is_first) {
+void OpenglExporter::write_surface(const Surface &surface, bool is_first) {
   if (!writes_materials_) {
     if (is_first) write_call("\tglColor3f", vector_of(surface.colour));
     return;
@@ -113,7 +113,7 @@ void OpenglExporter::write_surface(const Surface_Type &surface, bool is_first) {
   material_ = next;
 }
 
-void OpenglExporter::write_material(const Surface_Type &surface, const Material &material) {
+void OpenglExporter::write_material(const Surface &surface, const Material &material) {
   const QdVector &specular = material.specular;
   file().print("\n\t/* Material attributes for surface '", comment_text(surface.name), "' */\n");
   file().print(
@@ -128,8 +128,7 @@ void OpenglExporter::write_material(const Surface_Type &surface, const Material 
   file().print('\n');
 }
 
-void OpenglExporter::write_corner(const QvIndexedPolygonsData &mesh, size_t corner,
-                                  const Surface_Type &surface) {
+void OpenglExporter::write_corner(const Mesh &mesh, size_t corner, const Surface &surface) {
   const auto value = [&](MeshChannelId id) -> const QdVector * {
     if (mesh[id].empty()) return nullptr;
     const int32_t index = mesh.indices(id)[corner];

@@ -18,7 +18,7 @@ namespace {
 /// Issues each surface one name that POV-Ray takes for a texture.
 class PovNames {
  public:
-  const std::string &of(const Surface_Type &surface) {
+  const std::string &of(const Surface &surface) {
     const auto [place, is_new] = names_.try_emplace(&surface);
     if (is_new) place->second = issued_.issue(wanted_name(surface.name));
     return place->second;
@@ -33,7 +33,7 @@ class PovNames {
   }
 
   UniqueNames issued_{{.before_number = "_"}};
-  std::unordered_map<const Surface_Type *, std::string> names_;
+  std::unordered_map<const Surface *, std::string> names_;
 };
 
 class PovExporter : public Exporter {
@@ -53,13 +53,13 @@ class PovExporter : public Exporter {
   }
 
   bool begin() override;
-  bool mesh(QvIndexedPolygonsData &mesh, const QvWalkState &place) override;
+  bool mesh(Mesh &mesh, const WalkState &place) override;
 
   void write_camera();
   void write_lights();
-  void write_texture(const Surface_Type &surface);
-  void write_image(const QvTextureParams &texture);
-  void write_triangle(const QvIndexedPolygonsData &mesh, const MeshPolygon &polygon);
+  void write_texture(const Surface &surface);
+  void write_image(const Texture &texture);
+  void write_triangle(const Mesh &mesh, const MeshPolygon &polygon);
 
   void print_point(const QdVector &p) { file().print("< ", p.x, ", ", p.y, ", ", p.z, " >"); }
   void print_colour(const QdVector &c) {
@@ -80,11 +80,11 @@ bool PovExporter::begin() {
       "// !! NOTE: You will probably have to hand-edit the texture filetype and the\n"
       "//          texture projection method of the 'image_map' command (if specified)\n\n"
       "background { ");
-  print_colour(vector_of(qv_current_scene->opt.background.colour));
+  print_colour(vector_of(g_scene->opt.background.colour));
   file().print(" }\n\n");
   write_camera();
   write_lights();
-  for (const Surface_Type &surface : qv_current_scene->surfaces) {
+  for (const Surface &surface : g_scene->surfaces) {
     if (!is_reserved_name(surface.name)) write_texture(surface);
   }
   return true;
@@ -106,8 +106,8 @@ void PovExporter::write_camera() {
 }
 
 void PovExporter::write_lights() {
-  for (const QvLight &light : qv_current_scene->lights) {
-    const QvLight::Settings &settings = light.settings;
+  for (const Light &light : g_scene->lights) {
+    const Light::Settings &settings = light.settings;
     if (is_reserved_name(light.name) || settings.model == tok::AMBIENT_COMP) continue;
     if (settings.model == tok::LIGHT_DIRECTION) {
       report(Severity::warning, "INFO_EXPORT_POV_DIR_LITE", "QV_POV_Write_CameraAndLights()",
@@ -131,7 +131,7 @@ void PovExporter::write_lights() {
   }
 }
 
-void PovExporter::write_texture(const Surface_Type &surface) {
+void PovExporter::write_texture(const Surface &surface) {
   ++stats().surfaces;
   file().print("\n#declare ", names_.of(surface), " = texture {\n\tpigment {\n");
   if (const auto image = surface_image(surface)) {
@@ -150,7 +150,7 @@ void PovExporter::write_texture(const Surface_Type &surface) {
   file().print("\t\tphong_size ", surface.shininess, "\n\t}\n}\n");
 }
 
-void PovExporter::write_image(const QvTextureParams &texture) {
+void PovExporter::write_image(const Texture &texture) {
   const ImageMapping &mapping = texture.mapping;
   const Code type = mapping.image->type;
   file().print("\t\timage_map {\n\t\t\t",
@@ -164,7 +164,7 @@ void PovExporter::write_image(const QvTextureParams &texture) {
       "associated uv texture coordinates with the triangles.\n\t\t}\n");
 }
 
-bool PovExporter::mesh(QvIndexedPolygonsData &mesh, const QvWalkState &place) {
+bool PovExporter::mesh(Mesh &mesh, const WalkState &place) {
   report(Severity::info, "INFO_IP_EXPORT_FILE_NAME", "QV_POV_Write_Mesh_Data()", "POV");
   const std::string name = comment_text(place.node().name);
   const vec<SurfaceRef> &surfaces = mesh.surfaces;
@@ -195,7 +195,7 @@ bool PovExporter::mesh(QvIndexedPolygonsData &mesh, const QvWalkState &place) {
   return true;
 }
 
-void PovExporter::write_triangle(const QvIndexedPolygonsData &mesh, const MeshPolygon &polygon) {
+void PovExporter::write_triangle(const Mesh &mesh, const MeshPolygon &polygon) {
   const auto has_value = [](int32_t index) { return index > 0; };
   const bool is_smooth = writes_normals_ && !mesh[kNormals].empty() &&
                          std::ranges::all_of(mesh.corners(kNormals, polygon), has_value);

@@ -39,9 +39,9 @@ class RibExporter : public Exporter {
   }
 
   bool begin() override;
-  bool mesh(QvIndexedPolygonsData &mesh, const QvWalkState &place) override;
-  bool takes_primitive(const QvPrimitiveEntry &primitive, const Surface_Type &surface,
-                       const QdMatrix &to_object, const QvWalkState &place) override;
+  bool mesh(Mesh &mesh, const WalkState &place) override;
+  bool takes_primitive(const Primitive &primitive, const Surface &surface,
+                       const QdMatrix &to_object, const WalkState &place) override;
   bool end() override {
     file().print("WorldEnd\nFrameEnd\n");
     return true;
@@ -52,11 +52,11 @@ class RibExporter : public Exporter {
   void write_texture_maps();
   void write_output();
   void write_camera(const CameraFacts &facts);
-  void write_light(const QvLight &light, int number);
+  void write_light(const Light &light, int number);
 
-  void begin_object(const QvInstance &instance, const QdMatrix &to_world);
-  void write_shader(const Surface_Type &surface);
-  bool write_polygons(QvIndexedPolygonsData &mesh);
+  void begin_object(const Instance &instance, const QdMatrix &to_world);
+  void write_shader(const Surface &surface);
+  bool write_polygons(Mesh &mesh);
   void write_nurb_patch(const NurbPatch &patch);
   void write_knots(const NurbDirection &direction);
   void write_bicubic_patch(const BicubicPatch &patch);
@@ -96,7 +96,7 @@ std::string with_slashes(std::string path) {
 }
 
 /// What the maps that are made of textures are called.
-std::string map_name(const QvTextureParams &texture) {
+std::string map_name(const Texture &texture) {
   return quoted("color_" + texture.name);
 }
 
@@ -114,10 +114,9 @@ bool RibExporter::begin() {
   if (writes_textures_) write_texture_maps();
   write_output();
   write_camera(facts);
-  file().print("WorldBegin\nOrientation \"rh\"\nSides ", sides(qv_current_scene->opt.culling),
-               '\n');
+  file().print("WorldBegin\nOrientation \"rh\"\nSides ", sides(g_scene->opt.culling), '\n');
   int number = 0;
-  for (const QvLight &light : qv_current_scene->lights) {
+  for (const Light &light : g_scene->lights) {
     if (light.settings.enabled) write_light(light, ++number);
   }
   file().print(
@@ -139,8 +138,8 @@ void RibExporter::write_structure() {
 }
 
 void RibExporter::write_window(const CameraFacts &facts) {
-  const Camera_Type::Settings &camera = facts.camera.settings;
-  const SceneOptions &opt = qv_current_scene->opt;
+  const Camera::Settings &camera = facts.camera.settings;
+  const SceneOptions &opt = g_scene->opt;
   const bool is_set = opt.resolution_x > 0 && opt.resolution_y > 0;
   file().print("Format ", is_set ? opt.resolution_x : facts.image_width, ' ',
                is_set ? opt.resolution_y : facts.image_height, ' ', facts.pixel_aspect, '\n');
@@ -157,7 +156,7 @@ void RibExporter::write_window(const CameraFacts &facts) {
 
 void RibExporter::write_texture_maps() {
   const auto wrap = [](bool repeats) { return repeats ? "\"periodic\" " : "\"clamp\" "; };
-  for (const QvTextureParams &texture : qv_current_scene->textures) {
+  for (const Texture &texture : g_scene->textures) {
     if (!texture.enabled || texture.procedural || texture.users == 0) continue;
     const ImageMapping &mapping = texture.mapping;
     if (!mapping.image) continue;
@@ -177,7 +176,7 @@ void RibExporter::write_output() {
 }
 
 void RibExporter::write_camera(const CameraFacts &facts) {
-  const Camera_Type::Settings &camera = facts.camera.settings;
+  const Camera::Settings &camera = facts.camera.settings;
   const bool is_perspective = camera.projection == tok::PERSPECTIVE;
   file().print("##CameraOrientation ", facts.look_from, ' ', facts.look_at, ' ', facts.look_up,
                "\nProjection ", is_perspective ? "\"perspective\"" : "\"orthographic\"",
@@ -186,8 +185,8 @@ void RibExporter::write_camera(const CameraFacts &facts) {
   ++stats().cameras;
 }
 
-void RibExporter::write_light(const QvLight &light, int number) {
-  const QvLight::Settings &settings = light.settings;
+void RibExporter::write_light(const Light &light, int number) {
+  const Light::Settings &settings = light.settings;
   const LightFacts facts = light_facts(light);
   ++stats().lights;
   file().print("# Current light source name = ", comment_text(light.name), '\n');
@@ -225,15 +224,15 @@ void RibExporter::write_light(const QvLight &light, int number) {
 
 // --- objects -------------------------------------------------------------------------------------
 
-void RibExporter::begin_object(const QvInstance &instance, const QdMatrix &to_world) {
+void RibExporter::begin_object(const Instance &instance, const QdMatrix &to_world) {
   ++stats().objects;
   const Code own = instance.culling_override;
   file().print("AttributeBegin\nAttribute \"identifier\" \"name\" ", quoted(instance.name),
-               "\nSides ", sides(own == tok::DISABLED ? qv_current_scene->opt.culling : own), '\n');
+               "\nSides ", sides(own == tok::DISABLED ? g_scene->opt.culling : own), '\n');
   print_matrix("Transform", to_world);
 }
 
-void RibExporter::write_shader(const Surface_Type &surface) {
+void RibExporter::write_shader(const Surface &surface) {
   ++stats().surfaces;
   const float opacity = surface.face_opacity;
   file().print("# Current Shader name = ", comment_text(surface.name), "\nOpacity [ ",
@@ -257,19 +256,18 @@ void RibExporter::write_shader(const Surface_Type &surface) {
   print_parameter("roughness", surface.shininess == 0 ? 0 : 0.5 / surface.shininess);
 }
 
-bool RibExporter::mesh(QvIndexedPolygonsData &mesh, const QvWalkState &place) {
+bool RibExporter::mesh(Mesh &mesh, const WalkState &place) {
   report(Severity::info, "INFO_IP_EXPORT_FILE_NAME", "QV_RIB_Database_Callback()", "RIB");
   begin_object(instance_at(place), place.world_matrix());
-  const bool complete =
-      for_each_surface(mesh, [&](QvIndexedPolygonsData &piece, Surface_Type &surface) {
-        write_shader(surface);
-        return write_polygons(piece);
-      });
+  const bool complete = for_each_surface(mesh, [&](Mesh &piece, Surface &surface) {
+    write_shader(surface);
+    return write_polygons(piece);
+  });
   file().print("AttributeEnd\n");
   return complete;
 }
 
-bool RibExporter::write_polygons(QvIndexedPolygonsData &mesh) {
+bool RibExporter::write_polygons(Mesh &mesh) {
   const vec<int32_t> &indices = mesh.indices(kVertices);
   file().print("AttributeBegin\nPointsPolygons\n");
   const bool has_lists =
@@ -334,9 +332,9 @@ bool RibExporter::write_vectors(const vec<QdVector> &data, int components) {
 
 // --- patches -------------------------------------------------------------------------------------
 
-bool RibExporter::takes_primitive(const QvPrimitiveEntry &primitive, const Surface_Type &surface,
-                                  const QdMatrix &to_object, const QvWalkState &place) {
-  const QvInstance &instance = instance_at(place);
+bool RibExporter::takes_primitive(const Primitive &primitive, const Surface &surface,
+                                  const QdMatrix &to_object, const WalkState &place) {
+  const Instance &instance = instance_at(place);
   const bool is_patch = primitive.kind == tok::NURBPATCH || primitive.kind == tok::PATCH;
   // A projection gives texture coordinates to polygons only.
   if (!is_patch || instance.projection || instance.master->projection) return false;

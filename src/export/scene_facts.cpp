@@ -2,8 +2,6 @@
 
 #include <cmath>
 
-#include "core/library.h"
-#include "image/device.h"
 #include "render/view.h"
 #include "scene/walk.h"
 
@@ -21,9 +19,9 @@ bool is_reserved_name(std::string_view name) {
   return name.starts_with("QUIVEX___");
 }
 
-std::vector<const Surface_Type *> surfaces_in_use() {
-  std::vector<const Surface_Type *> used;
-  for (const Surface_Type &surface : qv_current_scene->surfaces) {
+std::vector<const Surface *> surfaces_in_use() {
+  std::vector<const Surface *> used;
+  for (const Surface &surface : g_scene->surfaces) {
     if (is_reserved_name(surface.name)) continue;
     if (surface.users > 0 || surface.name == kDefaultSurface) used.push_back(&surface);
   }
@@ -31,29 +29,31 @@ std::vector<const Surface_Type *> surfaces_in_use() {
 }
 
 CameraFacts active_camera_facts() {
-  Camera_Type &camera = *qv_current_scene->active_camera;
-  setup_eye(camera, {.lights = false, .environment_maps = false});
-  compute_output_resolution(nullptr, -1, -1, -1);
+  const Camera &camera = *g_scene->active_camera;
+  const ImageSize image = SizeRules::of_scene().decide();
+  const PlacedCamera placed(camera, Follow::path);
+  View view = last_view();
+  view.look_through(placed, image, Follow::path);
   return {.camera = camera,
-          .look_from = camera.world_look_from,
-          .look_at = camera.world_look_at,
-          .look_up = camera.world_look_up,
-          .world_to_eye = g_view.world_to_eye,
-          .window_width = camera.settings.window_width * g_output_fit.x_scale,
-          .window_height = camera.settings.window_height * g_output_fit.y_scale,
-          .image_width = qv_render_state.corrected_x_resolution,
-          .image_height = qv_render_state.corrected_y_resolution,
-          .pixel_aspect = g_output_fit.pixel_aspect};
+          .look_from = placed.look_from,
+          .look_at = placed.look_at,
+          .look_up = placed.look_up,
+          .world_to_eye = view.world_to_eye,
+          .window_width = camera.settings.window_width * image.x_scale,
+          .window_height = camera.settings.window_height * image.y_scale,
+          .image_width = image.width,
+          .image_height = image.frame_height,
+          .pixel_aspect = image.pixel_aspect};
 }
 
-LightFacts light_facts(const QvLight &light) {
+LightFacts light_facts(const Light &light) {
   QdMatrix to_world = light.matrix;
   if (light.attached_instance) {
     QdMatrix carrier;
     get_instance_world_matrix(*light.attached_instance, carrier);
     to_world = matrix_multiply(light.matrix, carrier);
   }
-  const QvLight::Settings &settings = light.settings;
+  const Light::Settings &settings = light.settings;
   LightFacts facts = {.position = transform_position(settings.shine_from, to_world),
                       .target = transform_position(settings.shine_at, to_world),
                       .direction = {}};

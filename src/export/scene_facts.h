@@ -11,18 +11,18 @@ namespace qv {
 bool is_reserved_name(std::string_view name);
 
 /// The surfaces that something refers to, and "default", in the order of the scene.
-std::vector<const Surface_Type *> surfaces_in_use();
+std::vector<const Surface *> surfaces_in_use();
 
-inline const QvRgba &ambient_colour(const Surface_Type &surface) {
+inline const QvRgba &ambient_colour(const Surface &surface) {
   return surface.use_ambient_colour ? surface.ambient_colour : surface.colour;
 }
-inline const QvRgba &specular_colour(const Surface_Type &surface) {
+inline const QvRgba &specular_colour(const Surface &surface) {
   return surface.use_specular_colour ? surface.specular_colour : surface.colour;
 }
 
 /// The active camera where it is in the world.
 struct CameraFacts {
-  const Camera_Type &camera;
+  const Camera &camera;
   QdVector look_from, look_at, look_up;
   QdMatrix world_to_eye;
   float window_width, window_height;  ///< of the camera, fitted to the image
@@ -39,6 +39,6 @@ struct LightFacts {
   QdVector
       direction;  ///< the way that the light of a directional or spot light goes; a unit vector
 };
-LightFacts light_facts(const QvLight &light);
+LightFacts light_facts(const Light &light);
 
 }  // namespace qv

@@ -15,20 +15,20 @@ constexpr int kNone = -1;
 
 /// An instance at its place in the tree.
 struct HierarchyRecord {
-  const QvInstance &instance;
-  const QvPrimitiveEntry *primitive;  ///< the first of its object
+  const Instance &instance;
+  const Primitive *primitive;  ///< the first of its object
   int index;
   int definition = kNone;     ///< the first record with the same object, if that is another one
   std::vector<int> children;  ///< records, in the order of the tree
 
-  const QvObject *object() const { return instance.master; }
+  const Object *object() const { return instance.master; }
   std::string_view object_name() const { return object() ? object()->name : std::string_view(); }
 };
 
 class HierarchyListing {
  public:
   /// Adds the instance where the walk stands. False when its object has been there before.
-  bool add(const QvWalkState &place);
+  bool add(const WalkState &place);
   /// Writes the listing beside the exported file's folder; nothing when it can't be opened.
   void write();
 
@@ -49,7 +49,7 @@ class HierarchyListing {
 
   std::vector<HierarchyRecord> records_;
   std::vector<int> path_;  ///< the records above the current one
-  std::unordered_map<const QvObject *, int> definitions_;
+  std::unordered_map<const Object *, int> definitions_;
   std::vector<bool> is_open_;  ///< records whose children are being listed
   ExportFile file_;
 };
@@ -67,7 +67,7 @@ class StrataExporter : public Exporter {
     return false;
   }
 
-  bool instance(const QvWalkState &place) override {
+  bool instance(const WalkState &place) override {
     if (!is_listed() || place.depth > deepest_) return true;
     deepest_ = listing_.add(place) ? std::numeric_limits<int>::max() : place.depth;
     return true;
@@ -90,14 +90,14 @@ class StrataExporter : public Exporter {
   }
 
   /// The debug value that the script language sets asks for listings.
-  static bool is_listed() { return qv_current_scene->opt.debug_selector != 0; }
+  static bool is_listed() { return g_scene->opt.debug_selector != 0; }
 
   HierarchyListing listing_;
   int deepest_ = std::numeric_limits<int>::max();  ///< what lies below has been listed before
 };
 
-bool HierarchyListing::add(const QvWalkState &place) {
-  const QvInstance &instance = instance_at(place);
+bool HierarchyListing::add(const WalkState &place) {
+  const Instance &instance = instance_at(place);
   const int index = static_cast<int>(records_.size());
   records_.push_back(
       {.instance = instance,

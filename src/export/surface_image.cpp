@@ -2,7 +2,7 @@
 
 namespace qv {
 
-static ImageStrengths strengths_of(const QvSurfaceTexture &layer) {
+static ImageStrengths strengths_of(const TextureLayer &layer) {
   const auto strength = [](bool enabled, float value) {
     return enabled ? std::optional(value) : std::nullopt;
   };
@@ -18,9 +18,9 @@ static ImageStrengths strengths_of(const QvSurfaceTexture &layer) {
           .reflect_opacity = multiplier(layer.reflect_opacity)};
 }
 
-std::vector<SurfaceImage> surface_images(const Surface_Type &surface) {
+std::vector<SurfaceImage> surface_images(const Surface &surface) {
   std::vector<SurfaceImage> images;
-  for (const QvSurfaceTexture &layer : surface.layers) {
+  for (const TextureLayer &layer : surface.layers) {
     if (!layer.is_active() || layer.texture->procedural || !layer.texture->mapping.image) continue;
     images.push_back({.texture = *layer.texture,
                       .u_repeat = layer.u_scale,
@@ -32,7 +32,7 @@ std::vector<SurfaceImage> surface_images(const Surface_Type &surface) {
   return images;
 }
 
-std::optional<SurfaceImage> surface_image(const Surface_Type &surface, ImageUse use) {
+std::optional<SurfaceImage> surface_image(const Surface &surface, ImageUse use) {
   for (const SurfaceImage &image : surface_images(surface)) {
     if (use == ImageUse::any || image.strength.colour) return image;
   }

@@ -15,19 +15,18 @@ struct ImageStrengths {
 };
 
 struct SurfaceImage {
-  const QvTextureParams &texture;  ///< an enabled image texture
+  const Texture &texture;  ///< an enabled image texture
   float u_repeat = 1, v_repeat = 1;
   float u_offset = 0, v_offset = 0;
   ImageStrengths strength = {};
 };
 
 /// The images of all enabled layers, in their order.
-std::vector<SurfaceImage> surface_images(const Surface_Type &surface);
+std::vector<SurfaceImage> surface_images(const Surface &surface);
 
 enum class ImageUse { any, diffuse_colour };
 
 /// The image of the first enabled layer that is used so.
-std::optional<SurfaceImage> surface_image(const Surface_Type &surface,
-                                          ImageUse use = ImageUse::any);
+std::optional<SurfaceImage> surface_image(const Surface &surface, ImageUse use = ImageUse::any);
 
 }  // namespace qv

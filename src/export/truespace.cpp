@@ -89,7 +89,7 @@ class TrueSpaceExporter : public Exporter {
     uint32_t chunk;
   };
   struct Material {
-    const Surface_Type *surface;
+    const Surface *surface;
     uint32_t chunk;
   };
 
@@ -105,29 +105,28 @@ class TrueSpaceExporter : public Exporter {
     report(Severity::error, "ERR_EXPORT_COB_HEADER", caller(), file().path());
     return false;
   }
-  bool instance(const QvWalkState &place) override;
-  bool mesh(QvIndexedPolygonsData &mesh, const QvWalkState &place) override;
+  bool instance(const WalkState &place) override;
+  bool mesh(Mesh &mesh, const WalkState &place) override;
   bool end() override {
     TrueSpaceChunk chunk(file(), kEnd, 0, 0);
     return true;
   }
 
-  void follow_path(const QvWalkState &place);
+  void follow_path(const WalkState &place);
   uint32_t enter_chunk(const std::string &name);
   void write_scene(const std::string &name);
-  void write_group(const QvInstance &instance);
+  void write_group(const Instance &instance);
 
   void write_name(std::string_view name) {
     file().u16(0);
     write_truespace_text(file(), name);
   }
-  void write_place(const QvInstance &instance, const QdMatrix &to_world);
+  void write_place(const Instance &instance, const QdMatrix &to_world);
 
-  bool write_coordinates(const QvIndexedPolygonsData &mesh, const std::string &name);
-  bool write_faces(const QvIndexedPolygonsData &mesh, const std::string &name);
-  void write_contour(const QvIndexedPolygonsData &mesh, const MeshPolygon &polygon,
-                     const Contour &contour);
-  uint32_t material_number(const Surface_Type &surface);
+  bool write_coordinates(const Mesh &mesh, const std::string &name);
+  bool write_faces(const Mesh &mesh, const std::string &name);
+  void write_contour(const Mesh &mesh, const MeshPolygon &polygon, const Contour &contour);
+  uint32_t material_number(const Surface &surface);
   bool write_materials();
 
   UniqueNames names_;
@@ -138,20 +137,20 @@ class TrueSpaceExporter : public Exporter {
 
   // Of the mesh under way.
   std::vector<Material> materials_;
-  std::unordered_map<const Surface_Type *, uint32_t> material_numbers_;
+  std::unordered_map<const Surface *, uint32_t> material_numbers_;
 };
 
-bool TrueSpaceExporter::instance(const QvWalkState &place) {
+bool TrueSpaceExporter::instance(const WalkState &place) {
   follow_path(place);
-  const QvInstance &instance = instance_at(place);
+  const Instance &instance = instance_at(place);
   if (instance.shows_geometry()) return Exporter::instance(place);
   const bool is_empty = !instance.master && !place.has_children;
-  if (&instance != qv_current_scene->world && !is_empty) write_group(instance);
+  if (&instance != g_scene->world && !is_empty) write_group(instance);
   return true;
 }
 
 /// Makes path_ lead to the current node, which has a number but no chunk yet.
-void TrueSpaceExporter::follow_path(const QvWalkState &place) {
+void TrueSpaceExporter::follow_path(const WalkState &place) {
   const size_t depth = place.depth;
   size_t known = 0;
   while (known < path_.size() && known + 1 < depth && path_[known].node == place.nodes[known + 1]) {
@@ -175,14 +174,14 @@ uint32_t TrueSpaceExporter::enter_chunk(const std::string &name) {
 
 /// The name of the image behind the scene, or nothing.
 std::string background_image() {
-  const auto &background = qv_current_scene->opt.background;
+  const auto &background = g_scene->opt.background;
   if (background.scheme != tok::SURFACE || !background.surface) return "";
   const auto image = surface_image(*background.surface);
   return image ? truespace_image_name(image->texture.mapping.image->file_name) : "";
 }
 
 void TrueSpaceExporter::write_scene(const std::string &name) {
-  const SceneOptions &options = qv_current_scene->opt;
+  const SceneOptions &options = g_scene->opt;
   scene_chunk_ = next_chunk_++;
   {
     TrueSpaceChunk chunk(file(), kScene, scene_chunk_, 0);
@@ -203,7 +202,7 @@ void TrueSpaceExporter::write_scene(const std::string &name) {
   for (const uint32_t word : kViewData) file().u32(word);
 }
 
-void TrueSpaceExporter::write_group(const QvInstance &instance) {
+void TrueSpaceExporter::write_group(const Instance &instance) {
   const std::string name = names_.issue(instance.name);
   const uint32_t parent = enter_chunk(name);
   TrueSpaceChunk chunk(file(), kGroup, node_chunk_, parent);
@@ -212,7 +211,7 @@ void TrueSpaceExporter::write_group(const QvInstance &instance) {
 }
 
 /// The local axes, and the matrix that takes the coordinates to the file's axes.
-void TrueSpaceExporter::write_place(const QvInstance &instance, const QdMatrix &to_world) {
+void TrueSpaceExporter::write_place(const Instance &instance, const QdMatrix &to_world) {
   const QdAxes &own = instance.axes;
   const QdMatrix &local = own.axes_valid && own.origin_valid ? own.frame : kIdentity;
   const QdMatrix axes = matrix_multiply(matrix_multiply(local, to_world), kToFile);
@@ -228,7 +227,7 @@ void TrueSpaceExporter::write_place(const QvInstance &instance, const QdMatrix &
 
 constexpr char kMeshCaller[] = "QV_COB_Write_Mesh_Data_SubEntryPoint()";
 
-bool TrueSpaceExporter::mesh(QvIndexedPolygonsData &mesh, const QvWalkState &place) {
+bool TrueSpaceExporter::mesh(Mesh &mesh, const WalkState &place) {
   constexpr int32_t kLargeMesh = 2000;
   if (mesh.num_polygons() > kLargeMesh) {
     report(Severity::info, "INFO_IP_EXPORT_FILE_NAME", "QV_COB_Write_Mesh_Data()",
@@ -249,8 +248,7 @@ bool TrueSpaceExporter::mesh(QvIndexedPolygonsData &mesh, const QvWalkState &pla
   return write_materials();
 }
 
-bool TrueSpaceExporter::write_coordinates(const QvIndexedPolygonsData &mesh,
-                                          const std::string &name) {
+bool TrueSpaceExporter::write_coordinates(const Mesh &mesh, const std::string &name) {
   const vec<QdVector> &vertices = mesh[kVertices].data, &textures = mesh[kTextures].data;
   report(Severity::info, "INFO_EXPORT_COB_WRVERT", kMeshCaller, name, vertices.size());
   file().u32(vertices.size());
@@ -277,7 +275,7 @@ void for_each_hole(std::span<const int32_t> vertex_list, Use use) {
   });
 }
 
-bool TrueSpaceExporter::write_faces(const QvIndexedPolygonsData &mesh, const std::string &name) {
+bool TrueSpaceExporter::write_faces(const Mesh &mesh, const std::string &name) {
   constexpr uint32_t kFace = 0, kHole = 8;
   const int32_t count = mesh.num_polygons();
   report(Severity::info, "INFO_EXPORT_COB_WRFACE", kMeshCaller, name, count);
@@ -305,7 +303,7 @@ bool TrueSpaceExporter::write_faces(const QvIndexedPolygonsData &mesh, const std
 }
 
 /// The corners from the last to the first: the faces of these files turn clockwise.
-void TrueSpaceExporter::write_contour(const QvIndexedPolygonsData &mesh, const MeshPolygon &polygon,
+void TrueSpaceExporter::write_contour(const Mesh &mesh, const MeshPolygon &polygon,
                                       const Contour &contour) {
   const size_t first = polygon.first + contour.first;
   for (size_t i = first + contour.size; i-- > first;) {
@@ -318,7 +316,7 @@ void TrueSpaceExporter::write_contour(const QvIndexedPolygonsData &mesh, const M
 // --- materials -----------------------------------------------------------------------------------
 
 /// Surfaces are numbered as the mesh comes to them.
-uint32_t TrueSpaceExporter::material_number(const Surface_Type &surface) {
+uint32_t TrueSpaceExporter::material_number(const Surface &surface) {
   const auto [place, is_new] = material_numbers_.try_emplace(&surface, materials_.size());
   if (is_new) materials_.push_back({&surface, next_chunk_++});
   return place->second;

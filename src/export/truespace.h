@@ -40,7 +40,7 @@ std::string truespace_image_name(std::string_view path);
 void write_truespace_colour(ExportFile &file, const QvRgba &colour);
 
 /// A surface as the material with that number of its mesh.
-void write_truespace_material(ExportFile &file, const Surface_Type &surface, uint16_t number,
+void write_truespace_material(ExportFile &file, const Surface &surface, uint16_t number,
                               int autofacet_angle);
 /// The first image that colours the surface and the first that raises it, for the end of that.
 void write_truespace_maps(ExportFile &file, std::span<const SurfaceImage> images);

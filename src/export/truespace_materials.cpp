@@ -7,7 +7,7 @@
 
 namespace qv {
 
-void write_truespace_material(ExportFile &file, const Surface_Type &surface, uint16_t number,
+void write_truespace_material(ExportFile &file, const Surface &surface, uint16_t number,
                               int autofacet_angle) {
   const bool is_flat = surface.shading_override == tok::FLAT_SHADING;
   const float specular = std::max(1 - surface.diffuse, 0.0f) * std::min(surface.specular, 1.0f);

@@ -99,7 +99,7 @@ bool VrmlExporter::begin() {
   }
   write_camera();
   if (version_ != 10 && version_ != 20) return true;
-  for (const QvLight &light : qv_current_scene->lights) write_light(light);
+  for (const Light &light : g_scene->lights) write_light(light);
   return true;
 }
 
@@ -111,7 +111,7 @@ bool VrmlExporter::end() {
 
 void VrmlExporter::write_camera() {
   const CameraFacts facts = active_camera_facts();
-  const Camera_Type::Settings &camera = facts.camera.settings;
+  const Camera::Settings &camera = facts.camera.settings;
   if (camera.projection != tok::PERSPECTIVE) return;
   ++stats().cameras;
   const std::string_view indent = is_vrml1() ? "" : "\t\t";
@@ -128,8 +128,8 @@ void VrmlExporter::write_camera() {
   file().print(indent, "}\n");
 }
 
-void VrmlExporter::write_light(const QvLight &light) {
-  const QvLight::Settings &settings = light.settings;
+void VrmlExporter::write_light(const Light &light) {
+  const Light::Settings &settings = light.settings;
   const bool is_ambient = settings.model == tok::AMBIENT_COMP;
   if (is_ambient && is_vrml1()) return;
   ++stats().lights;
@@ -173,19 +173,19 @@ void VrmlExporter::write_light(const QvLight &light) {
 }
 
 bool VrmlExporter::write_materials() {
-  const auto &surfaces = qv_current_scene->surfaces;
+  const auto &surfaces = g_scene->surfaces;
   size_t done = 0;
-  for (const Surface_Type &surface : surfaces) {
+  for (const Surface &surface : surfaces) {
     if (!go_on(done++, surfaces.size(), 1)) return false;
     if (!is_reserved_name(surface.name)) write_material(surface);
   }
   return true;
 }
 
-void VrmlExporter::write_material(const Surface_Type &surface) {
+void VrmlExporter::write_material(const Surface &surface) {
   ++stats().surfaces;
   QdVector ambient = vector_of(ambient_colour(surface)) * surface.ambient;
-  if (const QvLight *light = qv_current_scene->lights.find(kDefaultAmbient)) {
+  if (const Light *light = g_scene->lights.find(kDefaultAmbient)) {
     const QdColor &colour = light->settings.colour;
     ambient = {ambient.x * colour.r, ambient.y * colour.g, ambient.z * colour.b};
   }
@@ -196,7 +196,7 @@ void VrmlExporter::write_material(const Surface_Type &surface) {
                "\n\ttransparency ", 1 - surface.face_opacity, "\n\temissiveColor 0 0 0\n}\n");
 }
 
-const std::string &VrmlExporter::name_of(const Surface_Type &surface) {
+const std::string &VrmlExporter::name_of(const Surface &surface) {
   const auto [place, is_new] = surface_names_.try_emplace(&surface);
   if (is_new) place->second = names_.issue(identifier(surface.name));
   return place->second;

@@ -43,47 +43,46 @@ class VrmlExporter : public Exporter {
   }
 
   bool begin() override;
-  bool mesh(QvIndexedPolygonsData &mesh, const QvWalkState &place) override;
+  bool mesh(Mesh &mesh, const WalkState &place) override;
   bool end() override;
 
   bool is_vrml1() const { return version_ == 10; }
 
   // --- vrml.cpp ---
   void write_camera();
-  void write_light(const QvLight &light);
+  void write_light(const Light &light);
   bool write_materials();
-  void write_material(const Surface_Type &surface);
+  void write_material(const Surface &surface);
 
   // --- vrml_shape.cpp ---
-  bool write_vrml1_shape(const QvIndexedPolygonsData &mesh);
-  bool write_vrml2_shape(const QvIndexedPolygonsData &mesh, const Surface_Type &surface);
-  void write_vrml2_material(const Surface_Type &surface);
+  bool write_vrml1_shape(const Mesh &mesh);
+  bool write_vrml2_shape(const Mesh &mesh, const Surface &surface);
+  void write_vrml2_material(const Surface &surface);
 
   /// Polygons that follow each other, from `first` up to `end`.
   struct Run {
     int32_t first, end;
     size_t first_corner;
   };
-  bool write_face_set(const QvIndexedPolygonsData &mesh, const Run &run, bool has_image);
+  bool write_face_set(const Mesh &mesh, const Run &run, bool has_image);
 
   /// The image that a mesh of that surface is to show.
-  std::optional<SurfaceImage> image_for(const QvIndexedPolygonsData &mesh,
-                                        const Surface_Type &surface) const;
+  std::optional<SurfaceImage> image_for(const Mesh &mesh, const Surface &surface) const;
   void write_image(const SurfaceImage &image);
   std::string image_url(const std::string &file_name) const;
 
   bool write_points(const vec<QdVector> &points, int tabs);
   bool write_texture_points(const vec<QdVector> &points, int tabs);
-  bool write_indices(const QvIndexedPolygonsData &mesh, MeshChannelId id, const Run &run, int tabs);
+  bool write_indices(const Mesh &mesh, MeshChannelId id, const Run &run, int tabs);
 
-  const std::string &name_of(const Surface_Type &surface);
+  const std::string &name_of(const Surface &surface);
 
   bool writes_textures_ = false, embeds_images_ = false, adds_prefix_ = false;
   int16_t version_ = 10;
   std::string url_prefix_;
 
   UniqueNames names_{{.before_number = "_", .reserved = {"DEF", "USE"}}};
-  std::unordered_map<const Surface_Type *, std::string> surface_names_;
+  std::unordered_map<const Surface *, std::string> surface_names_;
 };
 
 }  // namespace qv

@@ -10,10 +10,10 @@ constexpr char kCaller[] = "QV_VRML_Embed_Image_File()";
 
 File open_image(const std::string &name, const std::string &exported_path, std::string &path) {
   constexpr char kTexturePath[] = "QX_SEARCHPATH_TEXTURES";
-  File file = QV_Search_Open_File(name, "rb", false, kTexturePath, &path);
+  File file = open_file(name, "rb", false, kTexturePath, &path);
   if (!file && !is_absolute_pathname(name)) {
     const std::string folder = exported_path.substr(0, exported_path.find_last_of('/') + 1);
-    file = QV_Search_Open_File(folder + name, "rb", false, kTexturePath, &path);
+    file = open_file(folder + name, "rb", false, kTexturePath, &path);
   }
   if (!file) report(Severity::error, "ERR_FILE_OPEN_READ", kCaller, "texture image", name);
   return file;
@@ -27,7 +27,7 @@ bool read_rows(ImageReader &reader, VrmlImage &image) {
   for (vec<uint8_t> &plane : planes) plane.resize(width);
   const PixelRow row = {planes[0].data(), planes[1].data(), planes[2].data(), planes[3].data()};
   for (int y = 0; y < image.height; ++y) {
-    if (!reader.ReadImageScanline(row)) {
+    if (!reader.read_image_row(row)) {
       if (!reader.info().bottom_up) return false;
       break;
     }
@@ -52,11 +52,11 @@ void turn_upside_down(VrmlImage &image) {
 std::optional<VrmlImage> read_vrml_image(const std::string &name,
                                          const std::string &exported_path) {
   Code type = 0;
-  if (!QV_Determine_File_Type(name, type)) return std::nullopt;
+  if (!determine_file_type(name, type)) return std::nullopt;
   std::string path;
   File file = open_image(name, exported_path, path);
   if (!file) return std::nullopt;
-  const auto reader = ImageReader::ReadImageHeader(type, name, std::move(file), path);
+  const auto reader = ImageReader::read_image_header(type, name, std::move(file), path);
   if (!reader) return std::nullopt;
   report(Severity::info, "INFO_EXPORT_VRML_EMBED", kCaller, path);
   const ImageInfo &info = reader->info();

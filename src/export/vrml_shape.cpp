@@ -13,7 +13,7 @@ QdVector vector_of(const QvRgba &colour) {
 
 }  // namespace
 
-bool VrmlExporter::mesh(QvIndexedPolygonsData &mesh, const QvWalkState &place) {
+bool VrmlExporter::mesh(Mesh &mesh, const WalkState &place) {
   constexpr int32_t kLargeMesh = 2000;
   ++stats().objects;
   stats().polygons += mesh.num_polygons();
@@ -28,12 +28,12 @@ bool VrmlExporter::mesh(QvIndexedPolygonsData &mesh, const QvWalkState &place) {
         return image_for(mesh, *surface).has_value();
       });
   if (is_vrml1() && !shows_images) return write_vrml1_shape(mesh);
-  return for_each_surface(mesh, [&](const QvIndexedPolygonsData &piece, Surface_Type &surface) {
+  return for_each_surface(mesh, [&](const Mesh &piece, Surface &surface) {
     return is_vrml1() ? write_vrml1_shape(piece) : write_vrml2_shape(piece, surface);
   });
 }
 
-bool VrmlExporter::write_vrml1_shape(const QvIndexedPolygonsData &mesh) {
+bool VrmlExporter::write_vrml1_shape(const Mesh &mesh) {
   const auto &vertices = mesh[kVertices].data, &normals = mesh[kNormals].data;
   file().print("Separator {\n\tCoordinate3 {\n\t\tpoint [    # ", vertices.size(), " vertices\n");
   if (!write_points(vertices, 3)) return false;
@@ -68,8 +68,7 @@ bool VrmlExporter::write_vrml1_shape(const QvIndexedPolygonsData &mesh) {
   return true;
 }
 
-bool VrmlExporter::write_face_set(const QvIndexedPolygonsData &mesh, const Run &run,
-                                  bool has_image) {
+bool VrmlExporter::write_face_set(const Mesh &mesh, const Run &run, bool has_image) {
   file().print("\tUSE ", name_of(*mesh.surfaces[run.first]),
                "\n\tIndexedFaceSet {\n\t\tcoordIndex [\n");
   if (!write_indices(mesh, kVertices, run, 2)) return false;
@@ -88,8 +87,7 @@ bool VrmlExporter::write_face_set(const QvIndexedPolygonsData &mesh, const Run &
   return true;
 }
 
-bool VrmlExporter::write_vrml2_shape(const QvIndexedPolygonsData &mesh,
-                                     const Surface_Type &surface) {
+bool VrmlExporter::write_vrml2_shape(const Mesh &mesh, const Surface &surface) {
   const Run all = {0, mesh.num_polygons(), 0};
   const auto &vertices = mesh[kVertices].data, &normals = mesh[kNormals].data;
   file().print("\t\tShape {\n\t\t\tappearance Appearance {\n");
@@ -128,7 +126,7 @@ bool VrmlExporter::write_vrml2_shape(const QvIndexedPolygonsData &mesh,
   return true;
 }
 
-void VrmlExporter::write_vrml2_material(const Surface_Type &surface) {
+void VrmlExporter::write_vrml2_material(const Surface &surface) {
   ++stats().surfaces;
   const QvRgba &luminous = surface.use_luminous_colour ? surface.luminous_colour : surface.colour;
   constexpr std::string_view kIndent = "\t\t\t\t\t";
@@ -144,8 +142,8 @@ void VrmlExporter::write_vrml2_material(const Surface_Type &surface) {
 
 // --- images --------------------------------------------------------------------------------------
 
-std::optional<SurfaceImage> VrmlExporter::image_for(const QvIndexedPolygonsData &mesh,
-                                                    const Surface_Type &surface) const {
+std::optional<SurfaceImage> VrmlExporter::image_for(const Mesh &mesh,
+                                                    const Surface &surface) const {
   if (!writes_textures_ || mesh[kTextures].empty()) return std::nullopt;
   return surface_image(surface, ImageUse::diffuse_colour);
 }
@@ -187,7 +185,7 @@ void VrmlExporter::write_image(const SurfaceImage &image) {
 /// Browsers show JPEG and GIF images only, so that users have to convert the others.
 std::string VrmlExporter::image_url(const std::string &file_name) const {
   Code type = 0;
-  const bool is_jpeg = QV_Determine_File_Type(file_name, type) && type == tok::JPEG;
+  const bool is_jpeg = determine_file_type(file_name, type) && type == tok::JPEG;
   const std::string name = split_file_base_name(file_name) + (is_jpeg ? ".jpg" : ".gif");
   if (!adds_prefix_ || url_prefix_.empty()) return name;
   std::string url = url_prefix_;
@@ -215,8 +213,7 @@ bool VrmlExporter::write_texture_points(const vec<QdVector> &points, int tabs) {
   return true;
 }
 
-bool VrmlExporter::write_indices(const QvIndexedPolygonsData &mesh, MeshChannelId id,
-                                 const Run &run, int tabs) {
+bool VrmlExporter::write_indices(const Mesh &mesh, MeshChannelId id, const Run &run, int tabs) {
   const std::string indent(tabs, '\t');
   const int32_t *index = mesh.indices(id).data() + run.first_corner;
   for (int32_t i = run.first; i < run.end; ++i) {

@@ -29,7 +29,7 @@ constexpr BoxFace kPrismFaces[] = {
     {{5, 4, 9, -1}, {0, 0, -1}}, {{-1, -1, -1, -1}, {}},       {{1, 0, 4, 5}, {0, -1, 0}},
 };
 
-void emit_box_face(const Box &box, const BoxFace &face) {
+void emit_box_face(PolygonSink &sink, const Box &box, const BoxFace &face) {
   constexpr QdVector kCornerUv[] = {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}};
   const bool triangle = face.corners[3] < 0;
   GridSample q[4];
@@ -41,7 +41,7 @@ void emit_box_face(const Box &box, const BoxFace &face) {
   }
   if (triangle) q[2].uv.x = 0.5f;
 
-  if (g_pipe_wants.tangents) {
+  if (sink.wants().tangents) {
     const QdVector middle = (q[0].position + q[1].position) * 0.5f;
     QdVector u, v;
     vector_direction_distance(q[1].position, q[0].position, u);
@@ -65,30 +65,30 @@ void emit_box_face(const Box &box, const BoxFace &face) {
   const QdVector normal = {x / scale, y / scale, face.normal.z / scale};
   const QdVector *const plane = scale > 0 ? &normal : nullptr;
   if (triangle) {
-    emit_face({&q[mirrored ? 2 : 0], &q[1], &q[mirrored ? 0 : 2]}, plane);
+    emit_face(sink, {&q[mirrored ? 2 : 0], &q[1], &q[mirrored ? 0 : 2]}, plane);
   } else if (mirrored) {
-    emit_face({&q[3], &q[2], &q[1], &q[0]}, plane);
+    emit_face(sink, {&q[3], &q[2], &q[1], &q[0]}, plane);
   } else {
-    emit_face({&q[0], &q[1], &q[2], &q[3]}, plane);
+    emit_face(sink, {&q[0], &q[1], &q[2], &q[3]}, plane);
   }
 }
 
 }  // namespace
 
-void Box::render() {
+void Box::render(PolygonSink &sink) {
   const int selected = faces ? faces : 0x3f;
   for (int i = 0; i < 6; ++i) {
     const BoxFace &face = kind == tok::BOX ? kBoxFaces[i] : kPrismFaces[i];
-    if (selected >> i & 1 && face.corners[0] >= 0) emit_box_face(*this, face);
+    if (selected >> i & 1 && face.corners[0] >= 0) emit_box_face(sink, *this, face);
   }
 }
 
 void Box::list() const {
-  QV_Printf("\t\t%s: Width = %.2f, height = %.2f, depth = %.2f\n",
-            kind == tok::BOX ? "Box" : "Prism", width, height, length);
-  QV_Printf("\t\t\tLocated at: ");
+  print_text("\t\t%s: Width = %.2f, height = %.2f, depth = %.2f\n",
+             kind == tok::BOX ? "Box" : "Prism", width, height, length);
+  print_text("\t\t\tLocated at: ");
   print_vector(centre, true);
-  QV_Printf("\t\t\tFace select mask (in hex) = %x\n", static_cast<unsigned>(faces));
+  print_text("\t\t\tFace select mask (in hex) = %x\n", static_cast<unsigned>(faces));
   print_bounding_box(bounding_box);
 }
 
@@ -154,10 +154,10 @@ void Box::write(BdfWriter &file) const {
                          [&](auto &f) { box_fields(f, kind, *this); });
 }
 
-std::unique_ptr<QvPrimitiveEntry> QV_Read_BDF_Box(BdfReader &file, const char *caller) {
+std::unique_ptr<Primitive> read_box(BdfReader &file, const char *caller) {
   Code kind = 0;
   BoxShape shape;
-  std::optional<QvBoundingBox> bounding_box;
+  std::optional<BoundingBox> bounding_box;
   if (!read_primitive_fields(file, caller, kBoxBlock, bounding_box,
                              [&](auto &f) { box_fields(f, kind, shape); }) ||
       !kind) {

@@ -17,11 +17,11 @@ struct BoxShape {
   int16_t faces = 0x3f;
 };
 
-struct Box : QvPrimitiveEntry, BoxShape {
+struct Box : Primitive, BoxShape {
   /// tok::BOX or tok::PRISM
-  explicit Box(Code kind, const BoxShape &shape = {}) : QvPrimitiveEntry(kind), BoxShape(shape) {}
+  explicit Box(Code kind, const BoxShape &shape = {}) : Primitive(kind), BoxShape(shape) {}
 
-  void render() override;
+  void render(PolygonSink &sink) override;
   void list() const override;
   void write(BdfWriter &file) const override;
 };
@@ -33,6 +33,6 @@ bool define_box(Args &args);
 bool define_prism(Args &args);
 
 inline constexpr uint16_t kBoxBlock = 0x428;
-std::unique_ptr<QvPrimitiveEntry> QV_Read_BDF_Box(BdfReader &file, const char *caller);
+std::unique_ptr<Primitive> read_box(BdfReader &file, const char *caller);
 
 }  // namespace qv

@@ -14,6 +14,10 @@ constexpr QdVector kDefaults[kMeshChannels] = {
     {}, {}, {1, 1, 1}, {0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {},
 };
 
+/// Stands for the colour of polygons that have none of their own, where the surface's is not
+/// wanted.
+constexpr QvRgba kNoColour = {-1, -1, -1, 1};
+
 bool has_colour(const QvRgba &colour) {
   return colour.r != kNoColour.r;
 }
@@ -30,16 +34,30 @@ QdVector place_in_world(MeshChannelId id, const QdVector &value, const QdMatrix 
   return direction;
 }
 
-void PolygonCapture::add(QvPrimitiveEntry &primitive, const QdMatrix &to_world) {
-  to_world_ = to_world;
-  contours_.reset();
-  const intptr_t user[4] = {reinterpret_cast<intptr_t>(this)};
-  Send_Primitive_PolyData_To_Host(primitive, capture_polygon_callback, user, options_.textures,
-                                  options_.tangents);
+PolygonCapture::PolygonCapture(CaptureOptions options, int &tessellator_errors)
+    : options_(std::move(options)), tessellator_errors_(tessellator_errors) {
+  wants_ = collecting_wants(options_.textures, options_.tangents);
 }
 
-void PolygonCapture::capture_polygon_callback(QvSendPolyRecord *record) {
-  reinterpret_cast<PolygonCapture *>(record->user1)->capture_polygon(*record->polygon);
+void PolygonCapture::add(Primitive &primitive, const QdMatrix &to_world) {
+  to_world_ = to_world;
+  contours_.reset();
+  inherited_ = surface();
+  primitive.render(*this);
+  if (inherited_) set_surface(*inherited_);
+}
+
+Surface &PolygonCapture::inherited_surface() const {
+  return inherited_ ? *inherited_ : PolygonSink::inherited_surface();
+}
+
+void PolygonCapture::surface_changed() {
+  if (options_.own_colours_only) wants_.colour = kNoColour;
+}
+
+bool PolygonCapture::polygon(QvPipePoly &poly) {
+  capture_polygon(poly);
+  return true;
 }
 
 void PolygonCapture::capture_polygon(QvPipePoly &poly) {
@@ -104,9 +122,8 @@ void PolygonCapture::read_corners(const QvPipePoly &poly) {
   for (Corner &corner : corners_) {
     QdVector &colour = corner.values[kColours];
     if (!corner.has[kColours] || colour.x != kNoColour.r) continue;
-    const Surface_Type *const surface = current_surface();
     corner.has[kColours] = coloured;
-    if (surface) colour = {surface->colour.r, surface->colour.g, surface->colour.b};
+    if (const Surface *own = surface()) colour = {own->colour.r, own->colour.g, own->colour.b};
   }
   if (options_.to_world) transform_corners();
 }
@@ -139,7 +156,7 @@ void PolygonCapture::capture_add_vertex(const Corner &corner) {
 
 void PolygonCapture::end_polygon(size_t size) {
   mesh_.sizes.push_back(static_cast<uint16_t>(size));
-  mesh_.surfaces.push_back(current_surface());
+  mesh_.surfaces.push_back(surface());
 }
 
 // --- polygons that are cut -----------------------------------------------------------------------
@@ -169,7 +186,8 @@ void PolygonCapture::add_contour(const QvPipePoly &poly) {
 void PolygonCapture::capture_tessellate_polygon(const Contours &contours) {
   vec<Triangle> triangles;
   const TessError error = contours.tessellator.triangulate(triangles);
-  if (error != TessError::none && ++tessellator_errors_ <= kReportedErrors) TesselatorError(error);
+  if (error != TessError::none && ++tessellator_errors_ <= kReportedErrors)
+    report_tessellator_error(error);
   for (const Triangle &triangle : triangles) {
     for (const int32_t corner : triangle) capture_add_vertex(contours.corners[corner]);
     end_polygon(3);
@@ -178,19 +196,18 @@ void PolygonCapture::capture_tessellate_polygon(const Contours &contours) {
 
 // --- the mesh ------------------------------------------------------------------------------------
 
-void PolygonCapture::fill_missing(QvIndexedPolygonsData &mesh) const {
+void PolygonCapture::fill_missing(Mesh &mesh) const {
   if (options_.keep_missing) return;
   for (const MeshChannelId id : {kColours, kTextures, kUTangents, kVTangents}) {
-    if (!mesh[id].empty()) QV_RemoveNegativeIndicesFromArray(mesh[id], kDefaults[id]);
+    if (!mesh[id].empty()) fill_missing_values(mesh[id], kDefaults[id]);
   }
-  QV_RemoveNegativeIndicesFromNormalArray(mesh);
+  fill_missing_normals(mesh);
 }
 
-std::optional<QvIndexedPolygonsData> PolygonCapture::capture_build_indexed_polygons(
-    float tolerance) {
+std::optional<Mesh> PolygonCapture::capture_build_indexed_polygons(float tolerance) {
   // Above this size, coordinates besides the vertices are welded only where they are equal.
   constexpr int32_t kLargeMesh = 1500;
-  QvIndexedPolygonsData mesh = std::exchange(mesh_, {});
+  Mesh mesh = std::exchange(mesh_, {});
   if (std::exchange(interrupted_, false)) return std::nullopt;
   if (std::exchange(copied_, false) || mesh.empty()) return mesh;
 
@@ -200,12 +217,12 @@ std::optional<QvIndexedPolygonsData> PolygonCapture::capture_build_indexed_polyg
   fill_missing(mesh);
   const float first_tolerance = mesh.num_polygons() > kLargeMesh ? 0 : tolerance;
   const auto welded = options_.single_index
-                          ? QV_IndexedPolygons_Combine_Coordinates(mesh, kVertices, first_tolerance)
+                          ? combine_coordinates(mesh, kVertices, first_tolerance)
                           : combine_indexedpolygons_channels(mesh, first_tolerance);
-  if (!welded || !QV_IndexedPolygons_Combine_Coordinates(mesh, kVertices, tolerance)) {
+  if (!welded || !combine_coordinates(mesh, kVertices, tolerance)) {
     return std::nullopt;
   }
-  if (options_.single_index && !QV_IndexedPolygons_CombineToSingleIndiceArray(mesh)) {
+  if (options_.single_index && !combine_indices(mesh)) {
     return std::nullopt;
   }
   return mesh;

@@ -1,17 +1,20 @@
-// Meshes from the polygons that primitives hand to the pipeline:
+// Meshes from the polygons that primitives send:
 //
 //   int tessellator_errors = 0;
 //   PolygonCapture capture({.tessellate_concave = true}, tessellator_errors);
-//   for (...) capture.add(primitive, to_world);
-//   std::optional<QvIndexedPolygonsData> mesh = capture.capture_build_indexed_polygons();
+//   for (...) {
+//     capture.set_surface(...);
+//     capture.add(primitive, to_world);
+//   }
+//   std::optional<Mesh> mesh = capture.capture_build_indexed_polygons();
 //
-// A polygon has the surface that is current when it comes.
+// A polygon has the surface that is in force when it comes.
 #pragma once
 
 #include <functional>
 
 #include "geometry/mesh.h"
-#include "geometry/pipeline.h"
+#include "geometry/polygon_sink.h"
 #include "geometry/tessellator.h"
 
 namespace qv {
@@ -19,6 +22,7 @@ namespace qv {
 struct CaptureOptions {
   // Which values are wanted, besides the vertices.
   bool colours = true, textures = true, normals = true, tangents = true;
+  bool own_colours_only = false;  ///< polygons without a colour do not take that of their surface
 
   // Which polygons become triangles. Those with holes always do.
   bool triangulate_all = false;
@@ -33,33 +37,29 @@ struct CaptureOptions {
   std::function<void(QvPipePoly &poly, const QdMatrix &to_world)> project_texture_coords = {};
 };
 
-/// Stands in g_pipe_wants.colour while polygons are to keep no colour but their own. A capture
-/// leaves it out.
-inline constexpr QvRgba kNoColour = {-1, -1, -1, 1};
-
-class PolygonCapture {
+class PolygonCapture : public PolygonSink {
  public:
   /// `tessellator_errors` counts the polygons that could not be cut into triangles. The first ones
   /// are reported.
-  PolygonCapture(CaptureOptions options, int &tessellator_errors)
-      : options_(std::move(options)), tessellator_errors_(tessellator_errors) {}
+  PolygonCapture(CaptureOptions options, int &tessellator_errors);
 
-  /// Adds a primitive's polygons.
-  void add(QvPrimitiveEntry &primitive, const QdMatrix &to_world = kIdentity);
+  /// Adds a primitive's polygons. Those that inherit their surface get the one in force now.
+  void add(Primitive &primitive, const QdMatrix &to_world = kIdentity);
 
   /// Takes a mesh over as it is, for an object that consists of nothing else. False when its
   /// polygons have to be added instead.
-  bool CheckIPforPossibleDirectExport(IndexedPolygons &primitive,
-                                      const QdMatrix &to_world = kIdentity,
-                                      bool keep_holes = false);
+  bool take_over(IndexedPolygons &primitive, const QdMatrix &to_world = kIdentity,
+                 bool keep_holes = false);
 
   /// The mesh, with its coordinates welded: those of the vertices up to `tolerance`. Empty when
   /// there were no polygons, and nothing after an interrupt. The capture is empty then.
   static constexpr float kTolerance = 1e-4f;
-  std::optional<QvIndexedPolygonsData> capture_build_indexed_polygons(float tolerance = kTolerance);
+  std::optional<Mesh> capture_build_indexed_polygons(float tolerance = kTolerance);
 
   /// What has been captured so far.
-  const QvIndexedPolygonsData &mesh() const { return mesh_; }
+  const Mesh &captured() const { return mesh_; }
+
+  Surface &inherited_surface() const override;
 
  private:
   struct Corner {
@@ -72,7 +72,8 @@ class PolygonCapture {
     vec<Corner> corners;
   };
 
-  static void capture_polygon_callback(QvSendPolyRecord *record);
+  bool polygon(QvPipePoly &poly) override;
+  void surface_changed() override;
   void capture_polygon(QvPipePoly &poly);
   void read_corners(const QvPipePoly &poly);
   void transform_corners();
@@ -83,10 +84,10 @@ class PolygonCapture {
   void capture_add_vertex(const Corner &corner);
   void end_polygon(size_t size);
 
-  void fill_missing(QvIndexedPolygonsData &mesh) const;
+  void fill_missing(Mesh &mesh) const;
 
   // Of a mesh that is taken over. False after an interrupt.
-  bool check_copy(const QvIndexedPolygonsData &mesh, bool keep_holes, bool &possible) const;
+  bool check_copy(const Mesh &mesh, bool keep_holes, bool &possible) const;
   bool prepare_copy(const QdMatrix &to_world);
   bool name_surfaces();
   void project_textures(const QdMatrix &to_world);
@@ -94,9 +95,10 @@ class PolygonCapture {
 
   const CaptureOptions options_;
   int &tessellator_errors_;
-  QvIndexedPolygonsData mesh_;
+  Mesh mesh_;
   vec<Corner> corners_;  ///< of the polygon under way
   QdMatrix to_world_ = kIdentity;
+  Surface *inherited_ = nullptr;
   std::optional<Contours> contours_;
   bool copied_ = false;
   bool interrupted_ = false;
@@ -107,6 +109,6 @@ QdVector place_in_world(MeshChannelId id, const QdVector &value, const QdMatrix 
                         const QdMatrix &inverse);
 
 /// Cuts polygons into triangles around their first corner. None may have holes.
-void QV_ConvertQuad2TriIndices(QvIndexedPolygonsData &mesh);
+void triangulate_convex(Mesh &mesh);
 
 }  // namespace qv

@@ -13,7 +13,7 @@ constexpr char kCaller[] = "CheckIPforPossibleDirectExport()";
 
 /// Calls use(polygon) until the host interrupts: the answer is false then.
 template <class Use>
-bool for_each_polygon(const QvIndexedPolygonsData &mesh, Use use) {
+bool for_each_polygon(const Mesh &mesh, Use use) {
   constexpr int32_t kPolygonsBetweenPolls = 2000;
   for (const MeshPolygon polygon : mesh.polygons()) {
     if (polygon.number % kPolygonsBetweenPolls == 0 &&
@@ -27,11 +27,11 @@ bool for_each_polygon(const QvIndexedPolygonsData &mesh, Use use) {
 
 }  // namespace
 
-bool PolygonCapture::CheckIPforPossibleDirectExport(IndexedPolygons &primitive,
-                                                    const QdMatrix &to_world, bool keep_holes) {
-  QvIndexedPolygonsData &source = primitive.mesh;
+bool PolygonCapture::take_over(IndexedPolygons &primitive, const QdMatrix &to_world,
+                               bool keep_holes) {
+  Mesh &source = primitive.mesh;
   if (source.flags.empty()) update_indexedpolygon_poly_flags(source);
-  report(Severity::info, "INFO_EXPORT_CHKOPT", kCaller, current_instance_name());
+  report(Severity::info, "INFO_EXPORT_CHKOPT", kCaller, instance_name());
   bool possible = !source.empty();
   if (check_copy(source, keep_holes, possible)) {
     if (!possible) return false;
@@ -45,8 +45,7 @@ bool PolygonCapture::CheckIPforPossibleDirectExport(IndexedPolygons &primitive,
   return true;
 }
 
-bool PolygonCapture::check_copy(const QvIndexedPolygonsData &mesh, bool keep_holes,
-                                bool &possible) const {
+bool PolygonCapture::check_copy(const Mesh &mesh, bool keep_holes, bool &possible) const {
   const bool cuts_concave = options_.tessellate_concave || options_.triangulate_all;
   return for_each_polygon(mesh, [&](const MeshPolygon &polygon) {
     const uint8_t flags = mesh.flags[polygon.number];
@@ -70,23 +69,23 @@ bool PolygonCapture::prepare_copy(const QdMatrix &to_world) {
   if (!name_surfaces()) return false;
   if (options_.project_texture_coords && options_.textures) project_textures(to_world);
   if (options_.to_world && !transform_copy(to_world)) return false;
-  if (options_.triangulate_all) QV_ConvertQuad2TriIndices(mesh_);
-  return !options_.single_index || QV_IndexedPolygons_CombineToSingleIndiceArray(mesh_);
+  if (options_.triangulate_all) triangulate_convex(mesh_);
+  return !options_.single_index || combine_indices(mesh_);
 }
 
-/// Gives every polygon its surface; for the one that it inherits, the current one.
+/// Gives every polygon its surface; for the one that it inherits, that in force.
 bool PolygonCapture::name_surfaces() {
   if (check_user_interrupt(0, 100)) return false;
   report(Severity::info, "INFO_EXPORT_CHKSRF", kCaller);
   if (mesh_.surfaces.empty()) {
-    mesh_.surfaces.resize(mesh_.sizes.size(), current_surface());
+    mesh_.surfaces.resize(mesh_.sizes.size(), this->surface());
     return true;
   }
-  const Surface_Type *const marker = lookup_surface(kInheritedSurface);
+  const Surface *const marker = lookup_surface(kInheritedSurface);
   expand_indexedpolygons_surface_list(mesh_);
   return for_each_polygon(mesh_, [&](const MeshPolygon &polygon) {
     SurfaceRef &surface = mesh_.surfaces[polygon.number];
-    if (surface == marker) surface = current_surface();
+    if (surface == marker) surface = this->surface();
   });
 }
 
@@ -95,13 +94,13 @@ void PolygonCapture::project_textures(const QdMatrix &to_world) {
   projected.indices.assign(mesh_.num_indices(), kNoValue);
   for (const MeshPolygon polygon : mesh_.polygons()) {
     const auto corners = mesh_.corners(kVertices, polygon);
-    PipeArrays &arrays = pipe_reserve(polygon.size);
+    PolygonArrays &arrays = reserve(polygon.size);
     int count = 0;
     for (const int32_t index : corners) {
       if (index == kHoleMarker) continue;
       arrays.vertices[count++] = vector_to_point(mesh_[kVertices].at(index));
     }
-    QvPipePoly poly = init_pipe_poly(count);
+    QvPipePoly poly = new_polygon(count);
     options_.project_texture_coords(poly, to_world);
     if (!poly.has_uv) continue;
     count = 0;
@@ -136,8 +135,8 @@ bool PolygonCapture::transform_copy(const QdMatrix &to_world) {
   return transform(kUTangents) && transform(kVTangents);
 }
 
-void QV_ConvertQuad2TriIndices(QvIndexedPolygonsData &mesh) {
-  QvIndexedPolygonsData triangles;
+void triangulate_convex(Mesh &mesh) {
+  Mesh triangles;
   triangles.channels = std::move(mesh.channels);
   vec<int32_t> lists[kMeshChannels];
   for (const MeshPolygon polygon : mesh.polygons()) {

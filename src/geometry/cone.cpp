@@ -8,8 +8,8 @@
 
 namespace qv {
 
-Cone::Cone(const QvQuadricData &data)
-    : QvPrimitiveEntry(data.kind),
+Cone::Cone(const QuadricData &data)
+    : Primitive(data.kind),
       axis(data.axis),
       base(data.first_point),
       apex(data.second_point),
@@ -21,22 +21,22 @@ Cone::Cone(const QvQuadricData &data)
       subdivisions(data.u_subdivisions) {}
 
 void Cone::write(BdfWriter &file) const {
-  QV_Write_BDF_SDC(file,
-                   {.kind = kind,
-                    .axis = axis,
-                    .first_point = base,
-                    .second_point = apex,
-                    .radius = base_radius,
-                    .second_radius = apex_radius,
-                    .angle = angle,
-                    .closed = closed,
-                    .capped = capped,
-                    .u_subdivisions = subdivisions},
-                   bounding_box);
+  write_quadric(file,
+                {.kind = kind,
+                 .axis = axis,
+                 .first_point = base,
+                 .second_point = apex,
+                 .radius = base_radius,
+                 .second_radius = apex_radius,
+                 .angle = angle,
+                 .closed = closed,
+                 .capped = capped,
+                 .u_subdivisions = subdivisions},
+                bounding_box);
 }
 
-void Cone::render() {
-  const auto &defaults = qv_current_scene->opt.subdivisions;
+void Cone::render(PolygonSink &sink) {
+  const auto &defaults = g_scene->opt.subdivisions;
   const int default_subdivisions = kind == tok::CONE ? defaults.cone : defaults.cylinder;
   const int segments = 4 * (subdivisions >= 1 ? subdivisions : default_subdivisions);
   const bool walls = closed && angle < 360;
@@ -51,12 +51,12 @@ void Cone::render() {
   const auto sine = static_cast<float>(std::sin(slope));
 
   // The flat parts have no tangents of their own and take those of the side.
-  const auto emit_wall = [](Corners corners) { emit_cut(corners, nullptr, true); };
-  const auto emit_cap = [](Corners corners, const QdVector &normal) {
-    if (g_pipe_wants.vertex_attributes) {
-      emit_cut(corners, &normal, true);
+  const auto emit_wall = [&](Corners corners) { emit_cut(sink, corners, nullptr, true); };
+  const auto emit_cap = [&](Corners corners, const QdVector &normal) {
+    if (sink.wants().vertex_attributes) {
+      emit_cut(sink, corners, &normal, true);
     } else {
-      emit_surface(corners);
+      emit_surface(sink, corners);
     }
   };
 
@@ -77,7 +77,7 @@ void Cone::render() {
     bottom.tangent_v = top.tangent_v = now->tangent_v;
 
     if (i > 0) {
-      emit_surface({&now[0], &now[1], &old[1], &old[0]});
+      emit_surface(sink, {&now[0], &now[1], &old[1], &old[0]});
       if (walls && i == 1) {
         if (pointed) {
           emit_wall({&bottom, &old[0], &top});
@@ -100,19 +100,19 @@ void Cone::render() {
 }
 
 void Cone::list() const {
-  QV_Printf("\t\t%s, spin angle = %g degrees\n", kind == tok::CONE ? "Cone" : "Cylinder", angle);
-  QV_Printf("\t\t\tAxis = ");
+  print_text("\t\t%s, spin angle = %g degrees\n", kind == tok::CONE ? "Cone" : "Cylinder", angle);
+  print_text("\t\t\tAxis = ");
   print_token_word(axis);
-  QV_Printf("\n");
+  print_text("\n");
   print_bounding_box(bounding_box);
-  if (closed) QV_Printf("\t\t\tSurface is closed\n");
-  QV_Printf("\t\t\tBase at ");
+  if (closed) print_text("\t\t\tSurface is closed\n");
+  print_text("\t\t\tBase at ");
   print_vector4(vector_to_point(base), false);
-  QV_Printf(" of radius %.2f\n\t\t\tApex at ", base_radius);
+  print_text(" of radius %.2f\n\t\t\tApex at ", base_radius);
   print_vector4(vector_to_point(apex), false);
-  QV_Printf(" of radius %.2f\n", apex_radius);
-  if (capped) QV_Printf("\t\t\twith capped ends,\n");
-  if (subdivisions > 0) QV_Printf("\t\t\twith a subdivision of %d\n", subdivisions);
+  print_text(" of radius %.2f\n", apex_radius);
+  if (capped) print_text("\t\t\twith capped ends,\n");
+  if (subdivisions > 0) print_text("\t\t\twith a subdivision of %d\n", subdivisions);
 }
 
 void alloc_cylcone(std::unique_ptr<Cone> cone, float length) {
@@ -133,7 +133,7 @@ void alloc_cylcone(std::unique_ptr<Cone> cone, float length) {
 
     QdVector reach = {cone->base_radius, cone->base_radius, cone->base_radius};
     component(reach, axis) = 0;
-    QvBoundingBox box = box_between(cone->base, cone->apex);
+    BoundingBox box = box_between(cone->base, cone->apex);
     cone->bounding_box = {box.minimum - reach, box.maximum + reach};
     add_primitive_entry(std::move(cone));
   }

@@ -7,12 +7,12 @@ namespace qv {
 
 class Args;
 
-struct Cone : QvPrimitiveEntry {
+struct Cone : Primitive {
   /// tok::CONE or tok::CYLINDER. A cone's apex radius is 0.
-  explicit Cone(Code kind) : QvPrimitiveEntry(kind), apex_radius(kind == tok::CYLINDER ? 1 : 0) {}
-  explicit Cone(const QvQuadricData &data);
+  explicit Cone(Code kind) : Primitive(kind), apex_radius(kind == tok::CYLINDER ? 1 : 0) {}
+  explicit Cone(const QuadricData &data);
 
-  void render() override;
+  void render(PolygonSink &sink) override;
   void list() const override;
   void write(BdfWriter &file) const override;
 

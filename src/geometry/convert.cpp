@@ -7,24 +7,17 @@
 
 namespace qv {
 
-void OnSurface::render() {
-  setup_surface_for_render(surface);
-  if (own_colours_only) g_pipe_wants.colour = kNoColour;
-  primitive.render();
-}
-
-std::optional<QvIndexedPolygonsData> convert_to_mesh(QvPrimitiveEntry &primitive) {
-  OnSurface inheriting(primitive, *lookup_surface(kInheritedSurface));
-  inheriting.own_colours_only = true;
+std::optional<Mesh> convert_to_mesh(Primitive &primitive) {
   int errors = 0;
-  PolygonCapture capture({}, errors);
-  capture.add(inheriting);
+  PolygonCapture capture({.own_colours_only = true}, errors);
+  capture.set_surface(*lookup_surface(kInheritedSurface));
+  capture.add(primitive);
 
   // Small primitives would lose their shape to the tolerance that others are welded with. Below the
   // least one nothing is welded.
   constexpr float kLeastTolerance = 1e-6f;
   float tolerance = PolygonCapture::kTolerance;
-  if (const auto box = vertex_bounds(capture.mesh())) {
+  if (const auto box = vertex_bounds(capture.captured())) {
     const QdVector extent = box->maximum - box->minimum;
     const float size = std::max({extent.x, extent.y, extent.z});
     tolerance = std::clamp(tolerance * size, kLeastTolerance, tolerance);
@@ -34,20 +27,20 @@ std::optional<QvIndexedPolygonsData> convert_to_mesh(QvPrimitiveEntry &primitive
   return mesh;
 }
 
-bool convert_object_to_indexed_polygons(QvObject &object, int which) {
+bool convert_object_to_indexed_polygons(Object &object, int which) {
   if (which < 0 || static_cast<size_t>(which) > object.primitives.size()) {
     report(Severity::error, "ERR_CONVERT_NUM", "convert_object_to_indexed_polygons()", object.name,
            which);
     return false;
   }
   int number = 0;
-  for (std::unique_ptr<QvPrimitiveEntry> &primitive : object.primitives) {
+  for (std::unique_ptr<Primitive> &primitive : object.primitives) {
     ++number;
     const bool chosen = which == 0 || which == number;
     if (!chosen || primitive->kind == tok::SURFACE || primitive->kind == tok::INDEXEDPOLYGONS) {
       continue;
     }
-    std::optional<QvIndexedPolygonsData> mesh = convert_to_mesh(*primitive);
+    std::optional<Mesh> mesh = convert_to_mesh(*primitive);
     if (!mesh) return false;
     if (mesh->empty()) continue;
     auto converted = std::make_unique<IndexedPolygons>(std::move(*mesh));

@@ -15,14 +15,14 @@ namespace {
 
 /// The box around all primitives; none when one of them has none yet, or generates its shape anew
 /// each time.
-std::optional<QvBoundingBox> fixed_bounds(const QvObject &object) {
-  std::optional<QvBoundingBox> all;
+std::optional<BoundingBox> fixed_bounds(const Object &object) {
+  std::optional<BoundingBox> all;
   for (const auto &primitive : object.primitives) {
     if (primitive->kind == tok::SURFACE || primitive->kind == tok::LINE) continue;
     if (primitive->kind == tok::USERDEFINED) return std::nullopt;
-    const std::optional<QvBoundingBox> box = primitive->bounds(false);
+    const std::optional<BoundingBox> box = primitive->bounds(false);
     if (!box) return std::nullopt;
-    BB_Union(all, primitive->matrix ? transform_bb(*box, *primitive->matrix) : *box);
+    unite(all, primitive->matrix ? transform_bb(*box, *primitive->matrix) : *box);
   }
   return all;
 }
@@ -31,12 +31,12 @@ std::optional<QvBoundingBox> fixed_bounds(const QvObject &object) {
 
 void start_object_definition(const char *name, Args &args) {
   if (!check_handle_name(args.caller(), name) || !args.expect_end() || !add_object(name)) return;
-  qv_current_scene->defining_object = true;
-  qv_current_scene->defined_primitives = 0;
+  g_scene->defining_object = true;
+  g_scene->defined_primitives = 0;
 }
 
 void end_object_definition(Args &args) {
-  QvScene &scene = *qv_current_scene;
+  Scene &scene = *g_scene;
   if (!scene.defining_object) {
     report(Severity::error, "ERR_END_OBJECT", args.caller());
     return;
@@ -46,7 +46,7 @@ void end_object_definition(Args &args) {
     report(Severity::error, "ERR_END_OBJ_POLY", args.caller());
     discard_polygon(args.caller());
   }
-  QvObject &object = *scene.object_being_defined;
+  Object &object = *scene.object_being_defined;
   if (scene.defined_primitives == 0) {
     report(Severity::error, "ERR_OBJ_DELETE", args.caller(), object.name);
     delete_object(object);
@@ -58,7 +58,7 @@ void end_object_definition(Args &args) {
   scene.current_primitive = nullptr;
 }
 
-void complete_object(QvObject &object) {
+void complete_object(Object &object) {
   // Objects of many small polygons are tested against the view as a whole.
   const auto is_polygon = [](const auto &primitive) { return primitive->kind == tok::POLYGON; };
   if (!object.bounding_box && std::ranges::any_of(object.primitives, is_polygon)) {
@@ -70,7 +70,7 @@ void complete_object(QvObject &object) {
 }  // namespace qv
 
 void Qv_Object_Define(const char *name, ...) {
-  QV_ARGS(args, "Qv_Object_Define()", name);
+  COMMAND_ARGS(args, "Qv_Object_Define()", name);
   qv::api_entry_check(args.caller());
   qv::start_object_definition(name, args);
 }
@@ -83,7 +83,7 @@ void Qv_Object_End(QdToken end, ...) {
 }
 
 void Qv_Add_Instance(QdToken instance, ...) {
-  QV_ARGS(args, "Qv_Add_Instance()", instance);
+  COMMAND_ARGS(args, "Qv_Add_Instance()", instance);
   qv::api_entry_check(args.caller());
   const auto *const name = static_cast<const char *>(args.next());
   const qv::Slot keywords[] = {instance, args.next()};
@@ -98,11 +98,11 @@ void Qv_Add_Instance(QdToken instance, ...) {
 }
 
 void Qv_Add_Empty_Node(QdToken kind, ...) {
-  QV_ARGS(args, "Qv_Add_Empty_Node()", kind);
+  COMMAND_ARGS(args, "Qv_Add_Empty_Node()", kind);
   qv::api_entry_check(args.caller());
   const auto *const name = static_cast<const char *>(args.next());
   if (!args.expect_end()) return;
-  const QdToken token = qv::QV_Check_Token(args.caller(), kind);
+  const QdToken token = qv::check_token(args.caller(), kind);
   if (!token) return;
   if (token != qk_instance && token != qk_object) {
     qv::report(qv::Severity::error, "ERR_WRONG_TOKEN_2", args.caller(), token, qk_instance,

@@ -5,13 +5,13 @@
 
 namespace qv {
 
-struct QvObject;
+struct Object;
 
 void start_object_definition(const char *name, Args &args);
 void end_object_definition(Args &args);
 
 /// Gives an object whose definition is complete its bounding box, where it needs one, and its local
 /// axes.
-void complete_object(QvObject &object);
+void complete_object(Object &object);
 
 }  // namespace qv

@@ -17,7 +17,7 @@ namespace {
 constexpr int kMaxTexturedVertices = 4;
 
 Polygon *open_polygon() {
-  return static_cast<Polygon *>(qv_current_scene->open_polygon.get());
+  return static_cast<Polygon *>(g_scene->open_polygon.get());
 }
 
 /// False after a report when the data make no polygon.
@@ -39,7 +39,7 @@ bool check_polygon(const char *caller, const Polygon &polygon) {
 }  // namespace
 
 void begin_polygon(Args &args) {
-  QvScene &scene = *qv_current_scene;
+  Scene &scene = *g_scene;
   if (!scene.defining_object) {
     report(Severity::error, "ERR_NOT_DEFINING", args.caller());
   } else if (!args.expect_end()) {
@@ -52,14 +52,14 @@ void begin_polygon(Args &args) {
 }
 
 void add_polygon_data(QdToken kind, Args &args) {
-  const QdToken token = QV_Check_Token(args.caller(), kind);
+  const QdToken token = check_token(args.caller(), kind);
   if (!token) return;
   args.set_keyword(token);
 
   Code model = tok::RGB;
   const void *first = nullptr, *second = nullptr;
   if (keyword_of(token) == kw_color) {
-    if (!args.QV_Parse_Color_Type(model)) return;
+    if (!args.parse_colour_model(model)) return;
   }
   if (!args.parse_pointer(first)) return;
   if (keyword_of(token) == kw_tangents && !args.parse_pointer(second)) return;
@@ -100,7 +100,7 @@ void add_polygon_data(QdToken kind, Args &args) {
 }
 
 void end_polygon(Args &args) {
-  QvScene &scene = *qv_current_scene;
+  Scene &scene = *g_scene;
   if (!scene.defining_object) {
     report(Severity::error, "ERR_NOT_DEFINING", args.caller());
     return;
@@ -117,7 +117,7 @@ void end_polygon(Args &args) {
 }
 
 void discard_polygon(const char *caller) {
-  qv_current_scene->open_polygon.reset();
+  g_scene->open_polygon.reset();
   report(Severity::warning, "ERR_REMOVE_PRIM", caller);
 }
 
@@ -136,7 +136,7 @@ bool define_polygon(Args &args) {
       case kw_normal:
         return args.parse_pointer(normals);
       case kw_color:
-        return args.QV_Parse_Color_Type(model) && args.parse_pointer(colours);
+        return args.parse_colour_model(model) && args.parse_pointer(colours);
       case kw_tangents:
         return args.parse_pointer(tangents_u) && args.parse_pointer(tangents_v);
       case kw_texture:
@@ -187,7 +187,7 @@ void Qv_Polygon_Begin(QdToken end, ...) {
 }
 
 void Qv_Polygon_Data(QdToken kind, ...) {
-  QV_ARGS(args, "Qv_Polygon_Data()", kind);
+  COMMAND_ARGS(args, "Qv_Polygon_Data()", kind);
   qv::api_definition_entry_check(args.caller());
   qv::add_polygon_data(kind, args);
 }

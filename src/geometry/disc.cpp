@@ -8,8 +8,8 @@
 
 namespace qv {
 
-Disc::Disc(const QvQuadricData &data)
-    : QvPrimitiveEntry(tok::DISC),
+Disc::Disc(const QuadricData &data)
+    : Primitive(tok::DISC),
       axis(data.axis ? data.axis : Code{tok::Y_AXIS}),
       centre(data.first_point),
       inner_radius(data.radius),
@@ -19,22 +19,21 @@ Disc::Disc(const QvQuadricData &data)
       subdivisions(data.u_subdivisions) {}
 
 void Disc::write(BdfWriter &file) const {
-  QV_Write_BDF_SDC(file,
-                   {.kind = kind,
-                    .axis = axis,
-                    .first_point = centre,
-                    .radius = inner_radius,
-                    .second_radius = outer_radius,
-                    .angle = angle,
-                    .twist = twist,
-                    .u_subdivisions = subdivisions},
-                   bounding_box);
+  write_quadric(file,
+                {.kind = kind,
+                 .axis = axis,
+                 .first_point = centre,
+                 .radius = inner_radius,
+                 .second_radius = outer_radius,
+                 .angle = angle,
+                 .twist = twist,
+                 .u_subdivisions = subdivisions},
+                bounding_box);
 }
 
-void Disc::render() {
+void Disc::render(PolygonSink &sink) {
   constexpr float kSmallestHole = 0.001f;
-  const int segments =
-      4 * (subdivisions >= 1 ? subdivisions : qv_current_scene->opt.subdivisions.disc);
+  const int segments = 4 * (subdivisions >= 1 ? subdivisions : g_scene->opt.subdivisions.disc);
   const bool full = inner_radius < kSmallestHole;
   const float ratio = outer_radius != 0 ? inner_radius / outer_radius : 0;
 
@@ -66,7 +65,8 @@ void Disc::render() {
 
     // Without vertex attributes a disc goes untextured, as curved surfaces do.
     const auto emit = [&](Corners corners) {
-      g_pipe_wants.vertex_attributes ? emit_face(corners, &normal) : emit_surface(corners);
+      sink.wants().vertex_attributes ? emit_face(sink, corners, &normal)
+                                     : emit_surface(sink, corners);
     };
     if (i > 0 && full) {
       GridSample middle = old[0];
@@ -81,15 +81,15 @@ void Disc::render() {
 }
 
 void Disc::list() const {
-  QV_Printf("\t\tDisc centered at ");
+  print_text("\t\tDisc centered at ");
   print_vector4(vector_to_point(centre), true);
-  QV_Printf("\t\t\twith the surface normal parallel to the ");
+  print_text("\t\t\twith the surface normal parallel to the ");
   print_token_word(axis);
-  QV_Printf(" axis,\n\t\t\ta spin angle of %g degrees,\n", angle);
-  QV_Printf("\t\t\tand inner radius %.2f and outer radius %.2f,\n", inner_radius, outer_radius);
-  QV_Printf(twist ? "\t\t\tthe 2D texture is twisted around the disc,\n"
-                  : "\t\t\tthe 2D texture lies flat across the disc,\n");
-  if (subdivisions > 0) QV_Printf("\t\t\twith a subdivision of %d\n", subdivisions);
+  print_text(" axis,\n\t\t\ta spin angle of %g degrees,\n", angle);
+  print_text("\t\t\tand inner radius %.2f and outer radius %.2f,\n", inner_radius, outer_radius);
+  print_text(twist ? "\t\t\tthe 2D texture is twisted around the disc,\n"
+                   : "\t\t\tthe 2D texture lies flat across the disc,\n");
+  if (subdivisions > 0) print_text("\t\t\twith a subdivision of %d\n", subdivisions);
 }
 
 void alloc_disc(std::unique_ptr<Disc> disc) {

@@ -7,11 +7,11 @@ namespace qv {
 
 class Args;
 
-struct Disc : QvPrimitiveEntry {
-  Disc() : QvPrimitiveEntry(tok::DISC) {}
-  explicit Disc(const QvQuadricData &data);
+struct Disc : Primitive {
+  Disc() : Primitive(tok::DISC) {}
+  explicit Disc(const QuadricData &data);
 
-  void render() override;
+  void render(PolygonSink &sink) override;
   void list() const override;
   void write(BdfWriter &file) const override;
 

@@ -62,11 +62,11 @@ struct Section {
   Vector3d inner_scale = {1, 1, 1};  ///< a little further in, for the normals of a tip
 
   void sample(const Gencyl &gencyl, const CurvePoint &point, const Vanishing &vanishing,
-              GridSample &out) const {
+              const PolygonWants &wants, GridSample &out) const {
     const Vector3d &p = point.position, &t = point.tangent;
     const double x = p.x * scale.x + gencyl.offset_x, y = p.y * scale.y + gencyl.offset_y;
     out.position = (path.position + frame.x * x + frame.y * y).to_float();
-    if (!g_pipe_wants.vertex_attributes) return;
+    if (!wants.vertex_attributes) return;
 
     Vector3d around = frame.x * (t.x * scale.x) + frame.y * (t.y * scale.y);
     if (vanishing.vanishes(around)) {
@@ -75,7 +75,7 @@ struct Section {
     const Vector3d along = path.tangent + frame.x * (p.x * growth.x + y * spin) +
                            frame.y * (p.y * growth.y - x * spin);
     out.normal = vanishing.normal(along, around);
-    if (!g_pipe_wants.tangents) return;
+    if (!wants.tangents) return;
     out.tangent_u = vanishing.direction(around * -1, {0, 1, 0});
     out.tangent_v = vanishing.direction(along, {0, 1, 0});
   }
@@ -96,14 +96,14 @@ vec<Triangle> cap_triangles(const vec<CurvePoint> &contour) {
   return triangles;
 }
 
-void emit_cap(vec<GridSample> section, const vec<Triangle> &triangles, const QdVector &normal,
-              bool start) {
+void emit_cap(PolygonSink &sink, vec<GridSample> section, const vec<Triangle> &triangles,
+              const QdVector &normal, bool start) {
   for (GridSample &sample : section) sample.normal = normal;
   for (const auto &[a, b, c] : triangles) {
     if (start) {
-      emit_end({&section[a], &section[b], &section[c]});
+      emit_end(sink, {&section[a], &section[b], &section[c]});
     } else {
-      emit_end({&section[c], &section[b], &section[a]});
+      emit_end(sink, {&section[c], &section[b], &section[a]});
     }
   }
 }
@@ -118,8 +118,8 @@ vec<QdVector> Gencyl::controls(Code kind) const {
   return values;
 }
 
-void Gencyl::render() {
-  const auto &defaults = qv_current_scene->opt.subdivisions;
+void Gencyl::render(PolygonSink &sink) {
+  const auto &defaults = g_scene->opt.subdivisions;
   const int steps = path_subdivisions >= 1 ? path_subdivisions : defaults.gencyl_path;
   const vec<QdVector> path_controls = controls(tok::PATH),
                       contour_controls = controls(tok::CONTOUR);
@@ -143,6 +143,7 @@ void Gencyl::render() {
   // This value of pi is part of what a twist angle means.
   const double twist_step = twist * 3.1415 / 180 / last;
   const vec<Triangle> cap = capped ? cap_triangles(contour) : vec<Triangle>();
+  const QvRgba own = sink.wants().colour;
   ContourFrame frame;
   QvRgba colours[2];  // of the current section and the one before
   GridRows rows(contour.size());
@@ -163,32 +164,32 @@ void Gencyl::render() {
       const double place = static_cast<double>(k) / last;
       section.inner_scale = section.scale + section.growth * (further_in(place) - place);
     }
-    const QdVector colour =
-        settings.colours.empty()
-            ? QdVector{g_pipe_wants.colour.r, g_pipe_wants.colour.g, g_pipe_wants.colour.b}
-            : settings.colours[k].position.to_float();
+    const QdVector colour = settings.colours.empty() ? QdVector{own.r, own.g, own.b}
+                                                     : settings.colours[k].position.to_float();
     colours[k % 2] = {colour.x, colour.y, colour.z, 1};
 
     for (size_t i = 0; i <= last_point; ++i) {
       GridSample &sample = rows.current[i];
-      section.sample(*this, contour[i], vanishing, sample);
+      section.sample(*this, contour[i], vanishing, sink.wants(), sample);
       sample.uv = {static_cast<float>(last_point - i) / last_point, static_cast<float>(k) / last,
                    0};
       sample.colour = &colours[k % 2];
       if (i > 0 && k > 0) {
-        emit_surface({&rows.previous[i - 1], &rows.current[i - 1], &sample, &rows.previous[i]});
+        emit_surface(sink,
+                     {&rows.previous[i - 1], &rows.current[i - 1], &sample, &rows.previous[i]});
       }
     }
     if (capped && (k == 0 || k == last)) {
       const Vector3d outward = frame.path * (k == 0 ? -1 : 1);
-      emit_cap({rows.current, rows.current + contour.size()}, cap, outward.to_float(), k == 0);
+      emit_cap(sink, {rows.current, rows.current + contour.size()}, cap, outward.to_float(),
+               k == 0);
     }
     rows.advance();
   }
 }
 
-std::optional<QvBoundingBox> Gencyl::bounds(bool /*enumerate*/) {
-  std::optional<QvBoundingBox> box = bounding_box;
+std::optional<BoundingBox> Gencyl::bounds(bool /*enumerate*/) {
+  std::optional<BoundingBox> box = bounding_box;
   if (box) return box;
   // The sections stay as near to the path as their farthest control point. Cardinal splines swing
   // out between theirs: less than half as far again.
@@ -211,40 +212,40 @@ std::optional<QvBoundingBox> Gencyl::bounds(bool /*enumerate*/) {
   radius += std::hypot(offset_x, offset_y);
   if (path_basis.type == tok::CARDINAL) box->enlarge();
   const QdVector reach = {radius, radius, radius};
-  return QvBoundingBox{box->minimum - reach, box->maximum + reach};
+  return BoundingBox{box->minimum - reach, box->maximum + reach};
 }
 
 void Gencyl::list() const {
-  QV_Printf("\t\tGeneralized cylinder.\n");
-  QV_Printf("\t\t\tTwist value: %f\n", twist);
-  if (capped) QV_Printf("\t\t\tThe ends are capped\n");
-  if (path_subdivisions > 0) QV_Printf("\t\t\tPath subdivision = %d\n", path_subdivisions);
+  print_text("\t\tGeneralized cylinder.\n");
+  print_text("\t\t\tTwist value: %f\n", twist);
+  if (capped) print_text("\t\t\tThe ends are capped\n");
+  if (path_subdivisions > 0) print_text("\t\t\tPath subdivision = %d\n", path_subdivisions);
   if (contour_subdivisions > 0) {
-    QV_Printf("\t\t\tContour subdivision = %d\n", contour_subdivisions);
+    print_text("\t\t\tContour subdivision = %d\n", contour_subdivisions);
   }
-  QV_Printf("\t\t\tPath spline type = ");
+  print_text("\t\t\tPath spline type = ");
   print_token_word(path_basis.type);
-  QV_Printf(". Tension = %g\n\t\t\tContour spline type = ", path_basis.first);
+  print_text(". Tension = %g\n\t\t\tContour spline type = ", path_basis.first);
   print_token_word(contour_basis.type);
-  QV_Printf(". Tension = %g\n", contour_basis.first);
-  QV_Printf("\t\t\tContour offsets: x = %g, y = %g\n", offset_x, offset_y);
+  print_text(". Tension = %g\n", contour_basis.first);
+  print_text("\t\t\tContour offsets: x = %g, y = %g\n", offset_x, offset_y);
   for (const auto &[kind, value] : data) {
     switch (kind) {
       case tok::COLOUR:
-        QV_Printf("\t\t\tColour ");
+        print_text("\t\t\tColour ");
         print_vector4(vector_to_point(value), true);
         break;
       case tok::PATH:
-        QV_Printf("\t\t\tPath Vertex %.4f %.4f %.4f\n", value.x, value.y, value.z);
+        print_text("\t\t\tPath Vertex %.4f %.4f %.4f\n", value.x, value.y, value.z);
         break;
       case tok::CONTOUR:
-        QV_Printf("\t\t\tContour vertex %.4f %.4f\n", value.x, value.y);
+        print_text("\t\t\tContour vertex %.4f %.4f\n", value.x, value.y);
         break;
       case tok::ROTATE:
-        QV_Printf("\t\t\tContour rotation by %g degrees\n", value.x);
+        print_text("\t\t\tContour rotation by %g degrees\n", value.x);
         break;
       case tok::SCALE:
-        QV_Printf("\t\t\tScale pair %.4f %.4f\n", value.x, value.y);
+        print_text("\t\t\tScale pair %.4f %.4f\n", value.x, value.y);
         break;
     }
   }
@@ -310,7 +311,7 @@ void Gencyl::write(BdfWriter &file) const {
   file.bounding_box(bounding_box);
 }
 
-std::unique_ptr<QvPrimitiveEntry> QV_Read_BDF_GenCyl(BdfReader &file, const char *caller) {
+std::unique_ptr<Primitive> read_gencyl(BdfReader &file, const char *caller) {
   auto gencyl = std::make_unique<Gencyl>();
   const bool whole = file.read_block(caller, kGencylBlock, [&](uint16_t opcode) {
     if (opcode == kColourPacket) {

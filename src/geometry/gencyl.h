@@ -12,12 +12,12 @@ struct GencylDatum {
   QdVector value;
 };
 
-struct Gencyl : QvPrimitiveEntry {
-  Gencyl() : QvPrimitiveEntry(tok::GENCYL) {}
+struct Gencyl : Primitive {
+  Gencyl() : Primitive(tok::GENCYL) {}
 
   /// A generous box: the record has none of its own unless a scene file brought one.
-  std::optional<QvBoundingBox> bounds(bool enumerate) override;
-  void render() override;
+  std::optional<BoundingBox> bounds(bool enumerate) override;
+  void render(PolygonSink &sink) override;
   void list() const override;
   void write(BdfWriter &file) const override;
 
@@ -42,6 +42,6 @@ struct Gencyl : QvPrimitiveEntry {
 void alloc_gencyl_data(std::unique_ptr<Gencyl> gencyl);
 
 inline constexpr uint16_t kGencylBlock = 0x42e;
-std::unique_ptr<QvPrimitiveEntry> QV_Read_BDF_GenCyl(BdfReader &file, const char *caller);
+std::unique_ptr<Primitive> read_gencyl(BdfReader &file, const char *caller);
 
 }  // namespace qv

@@ -9,9 +9,9 @@ namespace {
 
 constexpr uint16_t kSolidTextures = 0x80, kAllTextures = 0xc0;
 
-QvPipePoly fill_pipe(Corners corners, bool normals, bool uv, bool tangents) {
+QvPipePoly make_polygon(PolygonSink &sink, Corners corners, bool normals, bool uv, bool tangents) {
   const int count = static_cast<int>(corners.size());
-  PipeArrays &arrays = pipe_reserve(count);
+  PolygonArrays &arrays = sink.reserve(count);
   size_t i = 0;
   for (const GridSample *corner : corners) {
     arrays.vertices[i] = vector_to_point(corner->position);
@@ -24,7 +24,7 @@ QvPipePoly fill_pipe(Corners corners, bool normals, bool uv, bool tangents) {
     }
     ++i;
   }
-  QvPipePoly poly = init_pipe_poly(count);
+  QvPipePoly poly = sink.new_polygon(count);
   if (normals) poly.num_normals = count;
   if (const QvRgba *const colour = corners.begin()[2]->colour) {
     poly.num_colours = normals ? count : 1;
@@ -37,43 +37,44 @@ QvPipePoly fill_pipe(Corners corners, bool normals, bool uv, bool tangents) {
 
 }  // namespace
 
-void emit_surface(Corners corners) {
-  const PipeWants &wants = g_pipe_wants;
+void emit_surface(PolygonSink &sink, Corners corners) {
+  const PolygonWants &wants = sink.wants();
   const bool smooth = wants.vertex_attributes;
-  QvPipePoly poly = fill_pipe(corners, smooth, smooth && wants.uv, smooth && wants.tangents);
+  QvPipePoly poly =
+      make_polygon(sink, corners, smooth, smooth && wants.uv, smooth && wants.tangents);
   if (smooth) poly.texture_kinds = kAllTextures;
-  render_polygon(poly);
+  sink.send(poly);
 }
 
-void emit_end(Corners corners) {
-  const bool smooth = g_pipe_wants.vertex_attributes;
-  QvPipePoly poly = fill_pipe(corners, smooth, false, false);
+void emit_end(PolygonSink &sink, Corners corners) {
+  const bool smooth = sink.wants().vertex_attributes;
+  QvPipePoly poly = make_polygon(sink, corners, smooth, false, false);
   if (smooth) poly.texture_kinds = kSolidTextures;
-  render_polygon(poly);
+  sink.send(poly);
 }
 
-void emit_cell(const GridSample &a, const GridSample &b, const GridSample &c, const GridSample &d,
-               bool triangles) {
+void emit_cell(PolygonSink &sink, const GridSample &a, const GridSample &b, const GridSample &c,
+               const GridSample &d, bool triangles) {
   if (triangles) {
-    emit_surface({&a, &b, &c});
-    emit_surface({&a, &c, &d});
+    emit_surface(sink, {&a, &b, &c});
+    emit_surface(sink, {&a, &c, &d});
   } else {
-    emit_surface({&a, &b, &c, &d});
+    emit_surface(sink, {&a, &b, &c, &d});
   }
 }
 
-void emit_face(Corners corners, const QdVector *normal) {
-  QvPipePoly poly = fill_pipe(corners, false, g_pipe_wants.uv, g_pipe_wants.tangents);
+void emit_face(PolygonSink &sink, Corners corners, const QdVector *normal) {
+  QvPipePoly poly = make_polygon(sink, corners, false, sink.wants().uv, sink.wants().tangents);
   poly.plane_normal = normal;
   poly.texture_kinds = kAllTextures;
-  render_polygon(poly);
+  sink.send(poly);
 }
 
-void emit_cut(Corners corners, const QdVector *normal, bool tangents) {
-  QvPipePoly poly = fill_pipe(corners, false, false, tangents && g_pipe_wants.tangents);
+void emit_cut(PolygonSink &sink, Corners corners, const QdVector *normal, bool tangents) {
+  QvPipePoly poly = make_polygon(sink, corners, false, false, tangents && sink.wants().tangents);
   poly.plane_normal = normal;
   poly.texture_kinds = kSolidTextures;
-  render_polygon(poly);
+  sink.send(poly);
 }
 
 CirclePoint::CirclePoint(double degrees) {

@@ -1,11 +1,11 @@
-// Surfaces that are sampled row by row: the polygons between two rows go to the pipeline.
+// Surfaces that are sampled row by row: the polygons between two rows go to a sink.
 //
 //   GridRows rows(length);
 //   for (int i = 0; i <= steps; ++i) {
 //     for (...) rows.current[j] = {...};
 //     if (i > 0) {
-//       for (...) emit_cell(rows.previous[j], rows.previous[j + 1], rows.current[j + 1],
-//       rows.current[j]);
+//       for (...) emit_cell(sink, rows.previous[j], rows.previous[j + 1],
+//                                rows.current[j + 1], rows.current[j]);
 //     }
 //     rows.advance();
 //   }
@@ -14,11 +14,11 @@
 #include <initializer_list>
 
 #include "core/memory.h"
-#include "geometry/pipeline.h"
+#include "geometry/polygon_sink.h"
 
 namespace qv {
 
-/// A point of a surface with all that the pipeline may want to know there.
+/// A point of a surface with all that a sink may want to know there.
 struct GridSample {
   QdVector position = {}, normal = {};
   QdVector uv = {};
@@ -40,20 +40,21 @@ struct GridRows {
 /// The corners of a polygon, counter-clockwise as seen from outside.
 using Corners = std::initializer_list<const GridSample *>;
 
-/// A piece of a curved surface: each corner has its normal. A pass that does not want them gets the
+/// A piece of a curved surface: each corner has its normal. A sink that does not want them gets the
 /// bare polygon, without texture, in the colour of its third corner.
-void emit_surface(Corners corners);
+void emit_surface(PolygonSink &sink, Corners corners);
 /// A flat end of such a surface, which takes solid textures only.
-void emit_end(Corners corners);
+void emit_end(PolygonSink &sink, Corners corners);
 /// The quadrilateral of four samples, or two triangles.
-void emit_cell(const GridSample &a, const GridSample &b, const GridSample &c, const GridSample &d,
-               bool triangles = false);
+void emit_cell(PolygonSink &sink, const GridSample &a, const GridSample &b, const GridSample &c,
+               const GridSample &d, bool triangles = false);
 
-/// A flat face that takes images and solid textures. Without a normal the pipeline finds its own.
-void emit_face(Corners corners, const QdVector *normal = nullptr);
+/// A flat face that takes images and solid textures. Without a normal its own is found.
+void emit_face(PolygonSink &sink, Corners corners, const QdVector *normal = nullptr);
 
 /// A flat cut through a solid, which takes solid textures only.
-void emit_cut(Corners corners, const QdVector *normal = nullptr, bool tangents = false);
+void emit_cut(PolygonSink &sink, Corners corners, const QdVector *normal = nullptr,
+              bool tangents = false);
 
 /// The point at an angle on the unit circle. Exact at quarter turns, so that full sweeps close.
 struct CirclePoint {

@@ -6,9 +6,9 @@
 namespace qv {
 
 void Line::list() const {
-  QV_Printf("\t\tLine:\n\t\t\tfrom ");
+  print_text("\t\tLine:\n\t\t\tfrom ");
   print_vector4(vector_to_point(from), false);
-  QV_Printf(" to ");
+  print_text(" to ");
   print_vector4(vector_to_point(to), true);
 }
 
@@ -22,7 +22,7 @@ void Line::write(BdfWriter &file) const {
   file.vertex(0x90c, to);
 }
 
-std::unique_ptr<QvPrimitiveEntry> QV_Read_BDF_Line(BdfReader &file, const char *caller) {
+std::unique_ptr<Primitive> read_line(BdfReader &file, const char *caller) {
   QdVector from = {}, to = {};
   const bool whole = file.read_block(caller, kLineBlock, [&](uint16_t opcode) {
     switch (opcode) {

@@ -8,9 +8,8 @@
 
 namespace qv {
 
-struct Line : QvPrimitiveEntry {
-  Line(const QdVector &from, const QdVector &to)
-      : QvPrimitiveEntry(tok::LINE), from(from), to(to) {}
+struct Line : Primitive {
+  Line(const QdVector &from, const QdVector &to) : Primitive(tok::LINE), from(from), to(to) {}
 
   void list() const override;
   void write(BdfWriter &file) const override;
@@ -22,6 +21,6 @@ struct Line : QvPrimitiveEntry {
 void alloc_line(const QdVector &from, const QdVector &to);
 
 inline constexpr uint16_t kLineBlock = 0x438;
-std::unique_ptr<QvPrimitiveEntry> QV_Read_BDF_Line(BdfReader &file, const char *caller);
+std::unique_ptr<Primitive> read_line(BdfReader &file, const char *caller);
 
 }  // namespace qv

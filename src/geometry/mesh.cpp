@@ -17,7 +17,7 @@ int channel_of(Keyword keyword) {
   return static_cast<int>(found - std::begin(kMeshChannelNames));
 }
 
-void reverse_polygon(QvIndexedPolygonsData &mesh, const MeshPolygon &polygon) {
+void reverse_polygon(Mesh &mesh, const MeshPolygon &polygon) {
   for_each_contour(mesh.corners(kVertices, polygon), [&](const Contour &contour) {
     for (MeshChannel &channel : mesh.channels) {
       if (channel.indices.empty()) continue;
@@ -76,7 +76,7 @@ bool make_indexed_normal(const QdVector *vertices, std::span<const int32_t> vert
   return false;
 }
 
-void update_indexedpolygon_poly_flags(QvIndexedPolygonsData &mesh) {
+void update_indexedpolygon_poly_flags(Mesh &mesh) {
   const vec<QdVector> &vertices = mesh[kVertices].data;
   mesh.flags.assign(mesh.sizes.size(), 0);
   vec<QvPoint> outline;
@@ -96,7 +96,7 @@ void update_indexedpolygon_poly_flags(QvIndexedPolygonsData &mesh) {
   }
 }
 
-void share_equal_indices(QvIndexedPolygonsData &mesh) {
+void share_equal_indices(Mesh &mesh) {
   const vec<int32_t> &vertex_indices = mesh[kVertices].indices;
   for (int id = kNormals; id < kMeshChannels; ++id) {
     MeshChannel &channel = mesh.channels[id];
@@ -106,19 +106,19 @@ void share_equal_indices(QvIndexedPolygonsData &mesh) {
   }
 }
 
-void unshare_indices(QvIndexedPolygonsData &mesh, MeshChannelId id) {
+void unshare_indices(Mesh &mesh, MeshChannelId id) {
   if (!mesh[id].shared) return;
   mesh[id].indices = mesh[kVertices].indices;
   mesh[id].shared = false;
 }
 
-std::optional<QvBoundingBox> vertex_bounds(const QvIndexedPolygonsData &mesh) {
-  std::optional<QvBoundingBox> box;
+std::optional<BoundingBox> vertex_bounds(const Mesh &mesh) {
+  std::optional<BoundingBox> box;
   for (const QdVector &vertex : mesh[kVertices].data) update_bb(box, vertex);
   return box;
 }
 
-bool is_sound(const QvIndexedPolygonsData &mesh) {
+bool is_sound(const Mesh &mesh) {
   size_t total = 0;
   for (const uint16_t size : mesh.sizes) {
     if (size == 0) return false;
@@ -136,14 +136,14 @@ bool is_sound(const QvIndexedPolygonsData &mesh) {
                              [](int32_t index) { return index >= 1 || index == kHoleMarker; });
 }
 
-void QV_RemoveNegativeIndicesFromArray(MeshChannel &channel, const QdVector &value) {
+void fill_missing_values(MeshChannel &channel, const QdVector &value) {
   if (channel.shared || !std::ranges::any_of(channel.indices, lacks_value)) return;
   channel.data.push_back(value);
   const auto added = static_cast<int32_t>(channel.data.size());
   std::ranges::replace_if(channel.indices, lacks_value, added);
 }
 
-void QV_RemoveNegativeIndicesFromNormalArray(QvIndexedPolygonsData &mesh) {
+void fill_missing_normals(Mesh &mesh) {
   MeshChannel &normals = mesh[kNormals];
   if (normals.shared || normals.empty()) return;
   for (const MeshPolygon polygon : mesh.polygons()) {

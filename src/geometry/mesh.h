@@ -48,7 +48,7 @@ struct MeshPolygon {
 enum MeshPolygonFlag : uint8_t { kHasHoles = 1, kConcave = 2 };
 
 /// What an indexed-polygon primitive consists of. Hosts read its arrays in place.
-struct QvIndexedPolygonsData {
+struct Mesh {
   vec<uint16_t> sizes;       ///< of the polygons
   vec<SurfaceRef> surfaces;  ///< one per polygon, or none. Without its own a polygon takes the last
   vec<uint8_t> selected;     ///< non-zero for picked polygons; empty until something was picked
@@ -99,16 +99,16 @@ struct QvIndexedPolygonsData {
   Polygons polygons() const { return Polygons(sizes); }
 };
 
-struct IndexedPolygons : QvPrimitiveEntry {
-  explicit IndexedPolygons(QvIndexedPolygonsData mesh = {})
-      : QvPrimitiveEntry(tok::INDEXEDPOLYGONS), mesh(std::move(mesh)) {}
+struct IndexedPolygons : Primitive {
+  explicit IndexedPolygons(Mesh mesh = {})
+      : Primitive(tok::INDEXEDPOLYGONS), mesh(std::move(mesh)) {}
 
-  void render() override;
+  void render(PolygonSink &sink) override;
   bool visit_points(const std::function<void(const QdVector &)> &visit) const override;
   void list() const override;
   void write(BdfWriter &file) const override;
 
-  QvIndexedPolygonsData mesh;
+  Mesh mesh;
 };
 
 // --- contours ------------------------------------------------------------------------------------
@@ -140,7 +140,7 @@ void for_each_contour(std::span<const int32_t> vertex_list, Use use) {
 }
 
 /// Turns a polygon round in all channels, contour by contour.
-void reverse_polygon(QvIndexedPolygonsData &mesh, const MeshPolygon &polygon);
+void reverse_polygon(Mesh &mesh, const MeshPolygon &polygon);
 
 /// Puts vertex 1 in the place of markers that separate nothing, and reports those and holes with
 /// too few corners. `first` is the list's place in the mesh.
@@ -169,40 +169,38 @@ int channel_of(Keyword keyword);
 /// The unit normal of a polygon's outline; false and (0, 0, 1) for a polygon without area.
 bool make_indexed_normal(const QdVector *vertices, std::span<const int32_t> vertex_list,
                          QdVector &out);
-inline bool make_indexed_normal(const QvIndexedPolygonsData &mesh, const MeshPolygon &polygon,
-                                QdVector &out) {
+inline bool make_indexed_normal(const Mesh &mesh, const MeshPolygon &polygon, QdVector &out) {
   return make_indexed_normal(mesh[kVertices].data.data(), mesh.corners(kVertices, polygon), out);
 }
 
-void update_indexedpolygon_poly_flags(QvIndexedPolygonsData &mesh);
+void update_indexedpolygon_poly_flags(Mesh &mesh);
 
 /// Lets channels whose indices equal those of the vertices share them.
-void share_equal_indices(QvIndexedPolygonsData &mesh);
+void share_equal_indices(Mesh &mesh);
 /// Gives a channel that shares the vertices' indices a copy of its own.
-void unshare_indices(QvIndexedPolygonsData &mesh, MeshChannelId id);
+void unshare_indices(Mesh &mesh, MeshChannelId id);
 
 /// The box around the vertices.
-std::optional<QvBoundingBox> vertex_bounds(const QvIndexedPolygonsData &mesh);
+std::optional<BoundingBox> vertex_bounds(const Mesh &mesh);
 
 /// True when every list has its length and every index its value. `shared` channels count too.
-bool is_sound(const QvIndexedPolygonsData &mesh);
+bool is_sound(const Mesh &mesh);
 
 /// Gives the corners without a value in a channel a real one: `value`, which is appended.
-void QV_RemoveNegativeIndicesFromArray(MeshChannel &channel, const QdVector &value);
+void fill_missing_values(MeshChannel &channel, const QdVector &value);
 /// The same for normals: each polygon without them gets its face's.
-void QV_RemoveNegativeIndicesFromNormalArray(QvIndexedPolygonsData &mesh);
+void fill_missing_normals(Mesh &mesh);
 
-// --- files
-// ----------------------------------------------------------------------------------------
+// --- files ---------------------------------------------------------------------------------------
 
 inline constexpr uint16_t kMeshBlock = 1002;
-std::unique_ptr<QvPrimitiveEntry> QV_Read_BDF_IndexedPolygons(BdfReader &file, const char *caller);
+std::unique_ptr<Primitive> read_mesh(BdfReader &file, const char *caller);
 
 // --- hits ----------------------------------------------------------------------------------------
 
 /// The polygon that a ray in the mesh's space meets first, counted from 1; 0 for none.
-int32_t QV_IndexedPolyRayHitTest(const QvIndexedPolygonsData &mesh, const QdVector &origin,
-                                 const QdVector &direction, QdVector &hit, float &distance);
+int32_t mesh_ray_hit(const Mesh &mesh, const QdVector &origin, const QdVector &direction,
+                     QdVector &hit, float &distance);
 
 class Args;
 bool define_indexedpolygons(Args &args);

@@ -51,7 +51,7 @@ void MeshBuilder::check_channel_is_complete(const char *caller) const {
 }
 
 void MeshBuilder::add_indexedpolygons_indice(MeshChannelId id, std::span<const int32_t> given,
-                                             Surface_Type *surface) {
+                                             Surface *surface) {
   constexpr const char *kCaller = "add_indexedpolygons_indice()";
   if (id != channel_) {
     check_channel_is_complete(kCaller);
@@ -104,7 +104,7 @@ void MeshBuilder::add_indexedpolygons_indice(MeshChannelId id, std::span<const i
 }
 
 std::unique_ptr<IndexedPolygons> MeshBuilder::check_indexedpolygons(
-    const std::optional<QvBoundingBox> &box) {
+    const std::optional<BoundingBox> &box) {
   constexpr const char *kCaller = "check_indexedpolygons()";
   int64_t values = 0, declared_values = 0, indices = 0, declared_indices = 0;
   for (int id = 0; id < kMeshChannels; ++id) {
@@ -130,7 +130,7 @@ std::unique_ptr<IndexedPolygons> MeshBuilder::check_indexedpolygons(
     }
   }
 
-  if (std::ranges::any_of(surfaces_, [](const Surface_Type *surface) { return surface; })) {
+  if (std::ranges::any_of(surfaces_, [](const Surface *surface) { return surface; })) {
     mesh_.surfaces.assign(surfaces_.begin(), surfaces_.end());
   }
   if (counts_.clockwise) {

@@ -32,21 +32,21 @@ class MeshBuilder {
   void add_indexedpolygons_point(MeshChannelId id, const QdVector &value);
   /// A surface counts with vertex lists only.
   void add_indexedpolygons_indice(MeshChannelId id, std::span<const int32_t> indices,
-                                  Surface_Type *surface = nullptr);
+                                  Surface *surface = nullptr);
   /// The finished mesh. Without a box it gets the one around its vertices.
   std::unique_ptr<IndexedPolygons> check_indexedpolygons(
-      const std::optional<QvBoundingBox> &box = std::nullopt);
+      const std::optional<BoundingBox> &box = std::nullopt);
 
  private:
   void check_channel_is_complete(const char *caller) const;
 
   MeshCounts counts_;
   std::unique_ptr<IndexedPolygons> primitive_ = std::make_unique<IndexedPolygons>();
-  QvIndexedPolygonsData &mesh_ = primitive_->mesh;
+  Mesh &mesh_ = primitive_->mesh;
   MeshChannelId channel_ = kVertices;  ///< whose index lists are coming
   int32_t polygons_ = 0;               ///< lists of that channel so far
   /// Without a hold on them: a mesh that is never finished may outlive its scene's surfaces.
-  vec<Surface_Type *> surfaces_;
+  vec<Surface *> surfaces_;
 };
 
 }  // namespace qv

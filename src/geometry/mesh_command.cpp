@@ -15,7 +15,7 @@ constexpr int32_t kFailed = -1;  ///< also: interrupted
 constexpr int32_t kNothingLeft = -2;
 
 /// The mesh of an object that polygons of another one can join: it must lie in the same space.
-IndexedPolygons *find_mesh_to_join(QvObject &object, const IndexedPolygons &source) {
+IndexedPolygons *find_mesh_to_join(Object &object, const IndexedPolygons &source) {
   for (const auto &primitive : object.primitives) {
     if (primitive->kind == tok::INDEXEDPOLYGONS && primitive->matrix == source.matrix) {
       return static_cast<IndexedPolygons *>(primitive.get());
@@ -26,12 +26,12 @@ IndexedPolygons *find_mesh_to_join(QvObject &object, const IndexedPolygons &sour
 
 /// Copies polygons into another object, which is created if need be, or as a new primitive into the
 /// same one.
-int32_t QV_Copy_Flagged_IndexedPolygons(const QvObject &object, const IndexedPolygons &source,
-                                        const char *target_name, PolygonFlags flags) {
+int32_t copy_flagged_polygons(const Object &object, const IndexedPolygons &source,
+                              const char *target_name, PolygonFlags flags) {
   const auto count = static_cast<int32_t>(flags.size() - std::ranges::count(flags, 0));
   if (count == 0) return 0;
-  QvScene &scene = *qv_current_scene;
-  QvObject *target = scene.objects.find(target_name);
+  Scene &scene = *g_scene;
+  Object *target = scene.objects.find(target_name);
   if (!target) target = create_null_object(target_name);
   if (!target->children.empty()) {
     // An object has either children or primitives.
@@ -49,8 +49,8 @@ int32_t QV_Copy_Flagged_IndexedPolygons(const QvObject &object, const IndexedPol
   append_polygons(joined->mesh, source.mesh, flags);
   joined->bounding_box = vertex_bounds(joined->mesh);
   if (target->bounding_box) {
-    const QvBoundingBox &box = *joined->bounding_box;
-    BB_Union(target->bounding_box, joined->matrix ? transform_bb(box, *joined->matrix) : box);
+    const BoundingBox &box = *joined->bounding_box;
+    unite(target->bounding_box, joined->matrix ? transform_bb(box, *joined->matrix) : box);
   }
   complete_object(*target);
   return count;
@@ -59,7 +59,7 @@ int32_t QV_Copy_Flagged_IndexedPolygons(const QvObject &object, const IndexedPol
 /// The operations on one mesh. Those that remove all of it remove the primitive.
 class MeshCommand {
  public:
-  MeshCommand(Args &args, QvObject &object, IndexedPolygons &primitive)
+  MeshCommand(Args &args, Object &object, IndexedPolygons &primitive)
       : args_(args), object_(object), primitive_(primitive), mesh_(primitive.mesh) {}
 
   int32_t run() {
@@ -97,7 +97,7 @@ class MeshCommand {
         const char *target;
         PolygonFlags flags;
         if (!args_.parse_handle_name(target) || !parse_flags(flags)) return false;
-        result = QV_Copy_Flagged_IndexedPolygons(object_, primitive_, target, flags);
+        result = copy_flagged_polygons(object_, primitive_, target, flags);
         return true;
       }
       case kw_deletesubset:
@@ -161,7 +161,7 @@ class MeshCommand {
     const auto removed =
         channel == qk_all
             ? combine_indexedpolygons_channels(mesh_, tolerance)
-            : QV_IndexedPolygons_Combine_Coordinates(
+            : combine_coordinates(
                   mesh_, static_cast<MeshChannelId>(channel_of(keyword_of(channel))), tolerance);
     result = mesh_.empty() ? kNothingLeft : removed.value_or(kNothingLeft);
     return true;
@@ -183,7 +183,7 @@ class MeshCommand {
     const char *name;
     PolygonFlags flags;
     if (!args_.parse_handle_name(name) || !parse_flags(flags)) return false;
-    Surface_Type *const surface = find_surface_ptr(name);
+    Surface *const surface = find_surface_ptr(name);
     if (!surface) return false;
     if (mesh_.surfaces.empty()) mesh_.surfaces.resize(flags.size());
     expand_indexedpolygons_surface_list(mesh_);
@@ -204,14 +204,14 @@ class MeshCommand {
   }
 
   Args &args_;
-  QvObject &object_;
+  Object &object_;
   IndexedPolygons &primitive_;
-  QvIndexedPolygonsData &mesh_;
+  Mesh &mesh_;
 };
 
 int32_t manipulate_mesh(Args &args, const char *name, int32_t number) {
   if (!check_handle_name(args.caller(), name)) return kFailed;
-  QvObject *const object = find_object(name);
+  Object *const object = find_object(name);
   if (!object) return kFailed;
   if (object->primitives.empty()) {
     report(Severity::error, "ERR_MANIP_IP_NO_PRIM", args.caller(), name);
@@ -221,7 +221,7 @@ int32_t manipulate_mesh(Args &args, const char *name, int32_t number) {
     report(Severity::error, "ERR_MANIP_IP_BAD_NUM", args.caller());
     return kFailed;
   }
-  QvPrimitiveEntry &primitive = *object->primitives[number];
+  Primitive &primitive = *object->primitives[number];
   if (primitive.kind != tok::INDEXEDPOLYGONS) {
     report(Severity::error, "ERR_MANIP_IP_NO_IP_PRIMS", args.caller(), name);
     return kFailed;
@@ -233,7 +233,7 @@ int32_t manipulate_mesh(Args &args, const char *name, int32_t number) {
 }  // namespace qv
 
 QdInt Qv_Manipulate_IndexedPolygons(const char *object, QdInt number, ...) {
-  QV_ARGS(args, "Qv_Manipulate_IndexedPolygons()", number);
+  COMMAND_ARGS(args, "Qv_Manipulate_IndexedPolygons()", number);
   qv::api_entry_check(args.caller());
   return qv::manipulate_mesh(args, object, number);
 }

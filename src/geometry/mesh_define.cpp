@@ -28,7 +28,7 @@ struct GivenMesh {
   const char *const *surfaces = nullptr;
   int32_t index_offset = 0;
   bool clockwise = false;
-  std::optional<QvBoundingBox> box;
+  std::optional<BoundingBox> box;
   std::optional<int32_t> num_indices;  ///< that the arrays hold, when the host says it
 };
 
@@ -49,7 +49,7 @@ vec<QdVector> copy_colours(Code model, const GivenChannel &given) {
   return colours;
 }
 
-void copy_coordinates(const GivenMesh &given, QvIndexedPolygonsData &mesh) {
+void copy_coordinates(const GivenMesh &given, Mesh &mesh) {
   for (int id = 0; id < kMeshChannels; ++id) {
     const GivenChannel &from = given.channels[id];
     if (from.count == 0) continue;
@@ -125,7 +125,7 @@ class IndexLists {
   QdToken name_;
 };
 
-void store_indices(const GivenMesh &given, QvIndexedPolygonsData &mesh, size_t total) {
+void store_indices(const GivenMesh &given, Mesh &mesh, size_t total) {
   vec<int32_t> &vertex_indices = mesh[kVertices].indices;
   vertex_indices.resize(total);
   const IndexLists vertices(given, kVertices);
@@ -157,7 +157,7 @@ vec<SurfaceRef> find_surfaces(const char *caller, const GivenMesh &given) {
   for (int32_t i = 0; i < given.polygons; ++i) {
     const char *const name = given.surfaces[i];
     if (!name || !*name) continue;
-    if (Surface_Type *surface = lookup_surface(name)) {
+    if (Surface *surface = lookup_surface(name)) {
       surfaces[i] = surface;
     } else {
       report(Severity::error, "ERR_INDX_SURF", caller, name, i + 1);
@@ -167,7 +167,7 @@ vec<SurfaceRef> find_surfaces(const char *caller, const GivenMesh &given) {
 }
 
 /// Adds the mesh to the object being defined; false after a report when its lists can't be right.
-bool QV_Internal_Alloc_IndexedPolygons(const GivenMesh &given) {
+bool new_host_mesh(const GivenMesh &given) {
   constexpr char kCaller[] = "QV_Internal_Alloc_IndexedPolygons()";
   const int64_t total = std::accumulate(given.sizes, given.sizes + given.polygons, int64_t{0});
   if (total > INT32_MAX || total != given.num_indices.value_or(total)) {
@@ -175,7 +175,7 @@ bool QV_Internal_Alloc_IndexedPolygons(const GivenMesh &given) {
     return false;
   }
   auto primitive = std::make_unique<IndexedPolygons>();
-  QvIndexedPolygonsData &mesh = primitive->mesh;
+  Mesh &mesh = primitive->mesh;
   mesh.sizes.assign(given.sizes, given.sizes + given.polygons);
   if (given.surfaces) mesh.surfaces = find_surfaces(kCaller, given);
   copy_coordinates(given, mesh);
@@ -212,7 +212,7 @@ bool parse_channel(Args &args, int id, GivenMesh &mesh) {
     if (!args.parse_nonneg_long(channel.count)) return false;
     if (channel.count == 0) {
       for (int skipped = id == kColours ? 3 : 2; skipped > 0; --skipped) args.next_word();
-    } else if ((id == kColours && !args.QV_Parse_Color_Type(mesh.colour_model)) ||
+    } else if ((id == kColours && !args.parse_colour_model(mesh.colour_model)) ||
                !args.parse_pointer(channel.data) ||
                !parse_optional_pointer(args, channel.indices)) {
       return false;
@@ -293,7 +293,7 @@ bool define_indexedpolygons(Args &args) {
         return find_token(args.peek()) == qk_enabled ? args.parse_enabled(mesh.clockwise)
                                                      : args.parse_onoff(mesh.clockwise);
       case kw_boundingbox: {
-        QvBoundingBox box;
+        BoundingBox box;
         if (!args.parse_vector(box.minimum) || !args.parse_vector(box.maximum)) return false;
         mesh.box = box;
         return true;
@@ -309,7 +309,7 @@ bool define_indexedpolygons(Args &args) {
   });
   if (!complete) return false;
   if (record) take_record(*record, mesh);
-  return check_mesh(args.caller(), mesh) && QV_Internal_Alloc_IndexedPolygons(mesh);
+  return check_mesh(args.caller(), mesh) && new_host_mesh(mesh);
 }
 
 }  // namespace qv

@@ -10,7 +10,7 @@ namespace {
 /// Compares polygons by their corners, in any order.
 class CornerMatch {
  public:
-  CornerMatch(const QvIndexedPolygonsData &mesh, float tolerance)
+  CornerMatch(const Mesh &mesh, float tolerance)
       : vertices_(mesh[kVertices]), tolerance_(tolerance) {}
 
   /// Every corner of a has one of b for itself, and every hole marker a hole marker.
@@ -43,7 +43,7 @@ class CornerMatch {
 /// A point that polygons with the same corners have in common: the sum of the opposite corners of
 /// their boxes.
 QdVector place_of(const MeshChannel &vertices, std::span<const int32_t> corners) {
-  std::optional<QvBoundingBox> box;
+  std::optional<BoundingBox> box;
   for (const int32_t corner : corners) {
     if (corner != kHoleMarker) update_bb(box, vertices.at(corner));
   }
@@ -52,8 +52,7 @@ QdVector place_of(const MeshChannel &vertices, std::span<const int32_t> corners)
 
 }  // namespace
 
-std::optional<int32_t> remove_double_sided_indexedpolygons(QvIndexedPolygonsData &mesh,
-                                                           float tolerance) {
+std::optional<int32_t> remove_double_sided_indexedpolygons(Mesh &mesh, float tolerance) {
   const int32_t count = mesh.num_polygons();
   CornerMatch match(mesh, tolerance);
   // The sums differ by twice the tolerance, and by what their rounding adds.

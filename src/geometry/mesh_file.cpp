@@ -37,7 +37,7 @@ std::vector<std::byte> index_bytes(const MeshChannel &channel) {
 
 void write_surfaces(BdfWriter &file, const vec<SurfaceRef> &surfaces) {
   const BdfWriter::Block block(file, kSurfaceBlock);
-  const Surface_Type *written = nullptr;
+  const Surface *written = nullptr;
   int32_t run = 0;
   const auto end_run = [&] {
     if (run > 0) file.longs(kRunPacket, run);
@@ -58,7 +58,7 @@ void write_surfaces(BdfWriter &file, const vec<SurfaceRef> &surfaces) {
 
 class MeshReader {
  public:
-  MeshReader(BdfReader &file, const char *caller, QvIndexedPolygonsData &mesh)
+  MeshReader(BdfReader &file, const char *caller, Mesh &mesh)
       : file_(file), caller_(caller), mesh_(mesh) {}
 
   bool read_packet(uint16_t opcode) {
@@ -67,7 +67,7 @@ class MeshReader {
       return true;
     }
     if (opcode >= kVertexPacket && opcode < kVertexPacket + kStoredChannels) {
-      QV_Read_IdxPoly_Data(opcode - kVertexPacket);
+      read_mesh_data(opcode - kVertexPacket);
       return true;
     }
     switch (opcode) {
@@ -123,7 +123,7 @@ class MeshReader {
     file_.abandon_block();
   }
 
-  void QV_Read_IdxPoly_Data(int id) {
+  void read_mesh_data(int id) {
     MeshChannel &channel = mesh_.channels[id];
     const auto values = file_.read_compressed_vertices(static_cast<uint32_t>(values_[id]));
     channel.data.assign(values.begin(), values.end());
@@ -140,14 +140,14 @@ class MeshReader {
   }
 
   void read_surfaces() {
-    Surface_Type *surface = nullptr;
+    Surface *surface = nullptr;
     file_.read_block(caller_, kSurfaceBlock, [&](uint16_t opcode) {
       switch (opcode) {
         case kNamePacket: {
           const std::string name = file_.read_string();
           surface = name == kInheritedSurface
                         ? lookup_surface(name)
-                        : find_surface_ptr(QV_BDF_TranslateName(tok::SURFACE, name));
+                        : find_surface_ptr(translate_name(tok::SURFACE, name));
           return true;
         }
         case kRunPacket: {
@@ -177,13 +177,13 @@ class MeshReader {
   }
 
   struct Run {
-    Surface_Type *surface;
+    Surface *surface;
     int32_t length;
   };
 
   BdfReader &file_;
   const char *caller_;
-  QvIndexedPolygonsData &mesh_;
+  Mesh &mesh_;
   int32_t polygons_ = 0, indices_ = 0;  ///< as announced
   int32_t values_[kMeshChannels] = {};
   std::vector<Run> runs_;
@@ -214,7 +214,7 @@ void IndexedPolygons::write(BdfWriter &file) const {
   if (!mesh.surfaces.empty()) write_surfaces(file, mesh.surfaces);
 }
 
-std::unique_ptr<QvPrimitiveEntry> QV_Read_BDF_IndexedPolygons(BdfReader &file, const char *caller) {
+std::unique_ptr<Primitive> read_mesh(BdfReader &file, const char *caller) {
   auto primitive = std::make_unique<IndexedPolygons>();
   MeshReader reader(file, caller, primitive->mesh);
   const bool whole = file.read_block(caller, kMeshBlock,

@@ -4,8 +4,8 @@
 
 namespace qv {
 
-int32_t QV_IndexedPolyRayHitTest(const QvIndexedPolygonsData &mesh, const QdVector &origin,
-                                 const QdVector &direction, QdVector &hit, float &distance) {
+int32_t mesh_ray_hit(const Mesh &mesh, const QdVector &origin, const QdVector &direction,
+                     QdVector &hit, float &distance) {
   constexpr float kFarthest = 1e7f;
   const MeshChannel &vertices = mesh[kVertices];
   float nearest = kFarthest;
@@ -20,7 +20,7 @@ int32_t QV_IndexedPolyRayHitTest(const QvIndexedPolygonsData &mesh, const QdVect
       for (const int32_t corner : corners.subspan(contour.first, contour.size)) {
         points.push_back(vertices.at(corner));
       }
-      return QV_ComputePolygonIntersection(points, normal, origin, direction, reach, place);
+      return intersect_polygon(points, normal, origin, direction, reach, place);
     };
 
     float reach = nearest;

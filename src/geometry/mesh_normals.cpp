@@ -18,7 +18,7 @@ using Neighbours = std::span<const int32_t>;
 class VertexFaces {
  public:
   /// False after an interrupt.
-  bool build(const QvIndexedPolygonsData &mesh) {
+  bool build(const Mesh &mesh) {
     starts_.assign(mesh[kVertices].data.size() + 2, 0);
     for_each_corner(mesh, [&](int32_t, int32_t vertex) { ++starts_[vertex + 1]; });
     for (size_t i = 1; i < starts_.size(); ++i) starts_[i] += starts_[i - 1];
@@ -35,7 +35,7 @@ class VertexFaces {
 
  private:
   template <class Use>
-  static bool for_each_corner(const QvIndexedPolygonsData &mesh, Use use, bool progress = false) {
+  static bool for_each_corner(const Mesh &mesh, Use use, bool progress = false) {
     for (const MeshPolygon polygon : mesh.polygons()) {
       if (progress && polygon.number % 500 == 0) {
         report(Severity::info, "INFO_IP_COMPNORM_PASS1", kCaller, polygon.number,
@@ -90,7 +90,7 @@ class NormalPool {
 
 /// `smooth(polygon, neighbours, faces)` answers the sum of the normals that a corner takes.
 template <class Smooth>
-std::optional<int32_t> calc_normals(QvIndexedPolygonsData &mesh, Smooth smooth) {
+std::optional<int32_t> calc_normals(Mesh &mesh, Smooth smooth) {
   if (mesh.empty()) return 0;
   // A face without area has no normal and does not bend its neighbours'.
   vec<QdVector> faces(mesh.sizes.size());
@@ -135,7 +135,7 @@ std::optional<int32_t> calc_normals(QvIndexedPolygonsData &mesh, Smooth smooth) 
 
 }  // namespace
 
-std::optional<int32_t> calc_normals_by_angle(QvIndexedPolygonsData &mesh, float crease_angle) {
+std::optional<int32_t> calc_normals_by_angle(Mesh &mesh, float crease_angle) {
   const auto threshold = static_cast<float>(std::cos(crease_angle * (std::numbers::pi / 180)));
   return calc_normals(mesh, [&](int32_t p, Neighbours neighbours, const vec<QdVector> &faces) {
     QdVector sum = {};
@@ -148,8 +148,7 @@ std::optional<int32_t> calc_normals_by_angle(QvIndexedPolygonsData &mesh, float 
   });
 }
 
-std::optional<int32_t> calc_normals_by_masks(QvIndexedPolygonsData &mesh,
-                                             std::span<const uint32_t> masks) {
+std::optional<int32_t> calc_normals_by_masks(Mesh &mesh, std::span<const uint32_t> masks) {
   return calc_normals(mesh, [&](int32_t p, Neighbours neighbours, const vec<QdVector> &faces) {
     if (masks[p] == 0) return faces[p];
     // A neighbour brings its other groups along.

@@ -11,15 +11,12 @@ namespace qv {
 /// Merges coordinates of a channel that are equal, or as near as the tolerance along each axis.
 /// Answers how many went. A tolerance below 1e-6 merges equal ones, and those only in channels of
 /// more than 1500.
-std::optional<int32_t> weld_coordinates(QvIndexedPolygonsData &mesh, MeshChannelId id,
-                                        float tolerance);
+std::optional<int32_t> weld_coordinates(Mesh &mesh, MeshChannelId id, float tolerance);
 /// The same; polygons that lose their area with their vertices go too. The mesh may end up empty.
-std::optional<int32_t> QV_IndexedPolygons_Combine_Coordinates(QvIndexedPolygonsData &mesh,
-                                                              MeshChannelId id, float tolerance);
+std::optional<int32_t> combine_coordinates(Mesh &mesh, MeshChannelId id, float tolerance);
 /// The same for all channels, until nothing is left.
-std::optional<int32_t> combine_indexedpolygons_channels(QvIndexedPolygonsData &mesh,
-                                                        float tolerance);
-void remove_degenerate_indexedpolygons(QvIndexedPolygonsData &mesh);
+std::optional<int32_t> combine_indexedpolygons_channels(Mesh &mesh, float tolerance);
+void remove_degenerate_indexedpolygons(Mesh &mesh);
 
 // --- subsets -------------------------------------------------------------------------------------
 
@@ -27,40 +24,36 @@ void remove_degenerate_indexedpolygons(QvIndexedPolygonsData &mesh);
 using PolygonFlags = std::span<const uint8_t>;
 
 /// Appends the flagged polygons, with those coordinates that they use.
-void append_polygons(QvIndexedPolygonsData &target, const QvIndexedPolygonsData &source,
-                     PolygonFlags flags);
-QvIndexedPolygonsData copy_flagged_indexedpolygons_data(const QvIndexedPolygonsData &source,
-                                                        PolygonFlags flags);
+void append_polygons(Mesh &target, const Mesh &source, PolygonFlags flags);
+Mesh copy_flagged_indexedpolygons_data(const Mesh &source, PolygonFlags flags);
 /// Removes the flagged polygons and answers their number.
-int32_t replace_with_unflagged_polygons(QvIndexedPolygonsData &mesh, PolygonFlags flags);
+int32_t replace_with_unflagged_polygons(Mesh &mesh, PolygonFlags flags);
 
 /// Names the surface of every polygon; the one that it inherits is a surface of its own.
-void expand_indexedpolygons_surface_list(QvIndexedPolygonsData &mesh);
+void expand_indexedpolygons_surface_list(Mesh &mesh);
 /// Drops the surfaces that a polygon has from the one before it; the list goes when none is left.
-void compact_indexedpolygons_surface_list(QvIndexedPolygonsData &mesh);
+void compact_indexedpolygons_surface_list(Mesh &mesh);
 
 // --- normals and indices -------------------------------------------------------------------------
 
 /// Computes normals that are smooth between neighbours up to an angle in degrees. Answers how many
 /// there are.
-std::optional<int32_t> calc_normals_by_angle(QvIndexedPolygonsData &mesh, float crease_angle);
+std::optional<int32_t> calc_normals_by_angle(Mesh &mesh, float crease_angle);
 /// The same between neighbours whose masks, one per polygon, have a bit in common.
-std::optional<int32_t> calc_normals_by_masks(QvIndexedPolygonsData &mesh,
-                                             std::span<const uint32_t> masks);
+std::optional<int32_t> calc_normals_by_masks(Mesh &mesh, std::span<const uint32_t> masks);
 
 /// Lets all channels share the vertices' indices; vertices double where their corners differ.
 /// False after an interrupt.
-bool QV_IndexedPolygons_CombineToSingleIndiceArray(QvIndexedPolygonsData &mesh);
+bool combine_indices(Mesh &mesh);
 
 // --- orientation ---------------------------------------------------------------------------------
 
-void flip_all_indexedpolygons_normals(QvIndexedPolygonsData &mesh);
+void flip_all_indexedpolygons_normals(Mesh &mesh);
 /// Turns a mesh round that faces the other way. False when it did not, or faces neither way.
-bool flip_indexedpolygons_normals_inout(QvIndexedPolygonsData &mesh, bool outward);
+bool flip_indexedpolygons_normals_inout(Mesh &mesh, bool outward);
 /// Turns polygons round until neighbours agree, and answers how many.
-int32_t unify_indexedpolygons_orientation(QvIndexedPolygonsData &mesh);
+int32_t unify_indexedpolygons_orientation(Mesh &mesh);
 /// Removes polygons with the same corners as one before them, whichever way they face.
-std::optional<int32_t> remove_double_sided_indexedpolygons(QvIndexedPolygonsData &mesh,
-                                                           float tolerance);
+std::optional<int32_t> remove_double_sided_indexedpolygons(Mesh &mesh, float tolerance);
 
 }  // namespace qv

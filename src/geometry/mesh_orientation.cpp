@@ -10,7 +10,7 @@ namespace {
 
 /// Turns the flagged polygons round, and their normals with them. A normal that others use as well
 /// is doubled.
-void reverse_polygons(QvIndexedPolygonsData &mesh, PolygonFlags flags) {
+void reverse_polygons(Mesh &mesh, PolygonFlags flags) {
   MeshChannel &normals = mesh[kNormals];
   if (!normals.empty()) {
     vec<uint8_t> kept(normals.data.size());  // used by polygons that stay as they are
@@ -47,7 +47,7 @@ void reverse_polygons(QvIndexedPolygonsData &mesh, PolygonFlags flags) {
 /// The edges of all outlines.
 class OutlineEdges {
  public:
-  explicit OutlineEdges(const QvIndexedPolygonsData &mesh) : chains_(mesh.num_indices()) {
+  explicit OutlineEdges(const Mesh &mesh) : chains_(mesh.num_indices()) {
     edges_.reserve(mesh.num_indices());
     for (const MeshPolygon polygon : mesh.polygons()) {
       if (polygon.size < 3) continue;
@@ -59,8 +59,7 @@ class OutlineEdges {
   }
 
   template <class Use>
-  static void for_each_edge(const QvIndexedPolygonsData &mesh, const MeshPolygon &polygon,
-                            Use use) {
+  static void for_each_edge(const Mesh &mesh, const MeshPolygon &polygon, Use use) {
     std::span<const int32_t> outline = mesh.corners(kVertices, polygon);
     outline = outline.first(outer_contour(outline).size);
     for (size_t k = 0; k < outline.size(); ++k) {
@@ -96,15 +95,15 @@ class OutlineEdges {
 
 }  // namespace
 
-void flip_all_indexedpolygons_normals(QvIndexedPolygonsData &mesh) {
+void flip_all_indexedpolygons_normals(Mesh &mesh) {
   for (QdVector &normal : mesh[kNormals].data) normal = -normal;
   for (const MeshPolygon polygon : mesh.polygons()) {
     if (polygon.size >= 3) reverse_polygon(mesh, polygon);
   }
 }
 
-bool flip_indexedpolygons_normals_inout(QvIndexedPolygonsData &mesh, bool outward) {
-  const std::optional<QvBoundingBox> box = vertex_bounds(mesh);
+bool flip_indexedpolygons_normals_inout(Mesh &mesh, bool outward) {
+  const std::optional<BoundingBox> box = vertex_bounds(mesh);
   if (!box) return false;
   const vec<QdVector> &vertices = mesh[kVertices].data;
   double centre[3] = {};
@@ -137,7 +136,7 @@ bool flip_indexedpolygons_normals_inout(QvIndexedPolygonsData &mesh, bool outwar
   return true;
 }
 
-int32_t unify_indexedpolygons_orientation(QvIndexedPolygonsData &mesh) {
+int32_t unify_indexedpolygons_orientation(Mesh &mesh) {
   const OutlineEdges edges(mesh);
   vec<MeshPolygon> polygons;
   polygons.reserve(mesh.sizes.size());

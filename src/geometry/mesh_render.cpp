@@ -1,28 +1,25 @@
 #include "geometry/mesh.h"
-#include "geometry/pipeline.h"
-#include "scene/scene.h"
+#include "geometry/polygon_sink.h"
 
 namespace qv {
 
 namespace {
 
-/// Hands the polygons of one mesh to the pipeline.
+/// Sends the polygons of one mesh.
 class MeshRenderer {
  public:
-  explicit MeshRenderer(const QvIndexedPolygonsData &mesh)
+  MeshRenderer(const Mesh &mesh, PolygonSink &sink)
       : mesh_(mesh),
-        wireframe_(qv_current_scene->opt.render_level == tok::WIREFRAME),
-        transparent_(qv_current_scene->opt.transparency),
-        switches_surfaces_(!mesh.surfaces.empty() &&
-                           !(wireframe_ && qv_current_scene->opt.fast_wireframe)),
-        picked_only_(draws_picked_polygons()),
-        arrays_(pipe_reserve(*std::ranges::max_element(mesh.sizes))) {}
+        sink_(sink),
+        wants_(sink.wants()),
+        arrays_(sink.reserve(*std::ranges::max_element(mesh.sizes))) {}
 
   void render() {
     for (const MeshPolygon polygon : mesh_.polygons()) {
-      if (switches_surfaces_) use_surface(mesh_.surfaces[polygon.number].get());
+      if (wants_.surfaces && !mesh_.surfaces.empty())
+        use_surface(mesh_.surfaces[polygon.number].get());
       if (polygon.size < 3) continue;
-      if (picked_only_ && !is_selected(polygon)) continue;
+      if (wants_.picked_only && !is_selected(polygon)) continue;
       render(polygon);
     }
   }
@@ -32,11 +29,10 @@ class MeshRenderer {
     return !mesh_.selected.empty() && mesh_.selected[polygon.number];
   }
 
-  void use_surface(Surface_Type *surface) {
+  void use_surface(Surface *surface) {
     if (!surface || surface == surface_) return;
     surface_ = surface;
-    if (surface->name == kInheritedSurface) surface = inherited_surface();
-    if (surface) setup_surface_for_render(*surface);
+    sink_.set_surface(surface->name == kInheritedSurface ? sink_.inherited_surface() : *surface);
   }
 
   void render(const MeshPolygon &polygon) {
@@ -59,11 +55,11 @@ class MeshRenderer {
     });
   }
 
-  /// False when the contour has too few corners or the pipeline has dropped it.
+  /// False when the contour has too few corners or was dropped.
   bool send(const MeshPolygon &polygon, const Contour &contour, const QdVector *plane_of_hole) {
     const int size = static_cast<int>(contour.size);
-    if (size < 2 || (size < 3 && !wireframe_)) return false;
-    QvPipePoly poly = init_pipe_poly(size);
+    if (size < 2 || (size < 3 && !wants_.lines)) return false;
+    QvPipePoly poly = sink_.new_polygon(size);
     poly.closed = size > 2;
     poly.texture_kinds = 0xc0;
     poly.polygon_selected = is_selected(polygon);
@@ -74,20 +70,19 @@ class MeshRenderer {
 
     const size_t first = polygon.first + contour.first;
     gather(kVertices, first, size, arrays_.vertices, vector_to_point);
-    const PipeWants &wants = g_pipe_wants;
-    if (wants.vertex_attributes) {
+    if (wants_.vertex_attributes) {
       if (gather(kNormals, first, size, arrays_.normals, vector_to_point)) poly.num_normals = size;
       if (gather_colours(first, size)) poly.num_colours = size;
       poly.has_uv =
-          wants.uv && gather(kTextures, first, size, arrays_.texcoords, [](const QdVector &t) {
+          wants_.uv && gather(kTextures, first, size, arrays_.texcoords, [](const QdVector &t) {
             return QdVector{t.x, t.y, 1};
           });
     }
-    if (wants.tangents && (wants.vertex_attributes || !wireframe_)) {
+    if (wants_.tangents && (wants_.vertex_attributes || !wants_.lines)) {
       poly.has_tangents = gather(kUTangents, first, size, arrays_.tangents_u, vector_to_point) &&
                           gather(kVTangents, first, size, arrays_.tangents_v, vector_to_point);
     }
-    return render_polygon(poly);
+    return sink_.send(poly);
   }
 
   /// Copies a contour's values of a channel. False when a corner has none.
@@ -105,12 +100,11 @@ class MeshRenderer {
 
   bool gather_colours(size_t first, int size) {
     vec<QvRgba> &out = arrays_.colours;
-    const QvRgba own = g_pipe_wants.colour;
+    const QvRgba own = wants_.colour;
     const bool coloured = gather(kColours, first, size, out, [&](const QdVector &c) {
       return QvRgba{c.x, c.y, c.z, own.a};
     });
-    // A host that collects polygons is told the mesh's own colours only.
-    if (!transparent_ || (!coloured && active_delivery())) return coloured;
+    if (!wants_.opacities || (!coloured && wants_.as_defined)) return coloured;
     int k = 0;
     const bool faded = gather(kOpacities, first, size, out, [&](const QdVector &opacity) {
       QvRgba colour = coloured ? out[k] : own;
@@ -121,16 +115,17 @@ class MeshRenderer {
     return coloured || faded;
   }
 
-  const QvIndexedPolygonsData &mesh_;
-  const bool wireframe_, transparent_, switches_surfaces_, picked_only_;
-  PipeArrays &arrays_;
-  Surface_Type *surface_ = nullptr;  ///< last set
+  const Mesh &mesh_;
+  PolygonSink &sink_;
+  const PolygonWants &wants_;
+  PolygonArrays &arrays_;
+  Surface *surface_ = nullptr;  ///< last set
 };
 
 }  // namespace
 
-void IndexedPolygons::render() {
-  if (!mesh.empty() && !render_whole_mesh(mesh)) MeshRenderer(mesh).render();
+void IndexedPolygons::render(PolygonSink &sink) {
+  if (!mesh.empty() && !sink.mesh(mesh)) MeshRenderer(mesh, sink).render();
 }
 
 bool IndexedPolygons::visit_points(const std::function<void(const QdVector &)> &visit) const {

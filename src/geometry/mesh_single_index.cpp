@@ -33,7 +33,7 @@ vec<int32_t> first_equal(const vec<QdVector> &data) {
 /// Numbers the different corners of a mesh.
 class Corners {
  public:
-  explicit Corners(const QvIndexedPolygonsData &mesh) : mesh_(mesh), chains_(mesh.num_indices()) {
+  explicit Corners(const Mesh &mesh) : mesh_(mesh), chains_(mesh.num_indices()) {
     for (int id = kNormals; id < kMeshChannels; ++id) {
       first_equal_[id] = first_equal(mesh.channels[id].data);
     }
@@ -66,7 +66,7 @@ class Corners {
     return corner;
   }
 
-  const QvIndexedPolygonsData &mesh_;
+  const Mesh &mesh_;
   vec<int32_t> first_equal_[kMeshChannels];
   HashChains chains_;
   vec<Corner> corners_;
@@ -99,7 +99,7 @@ constexpr QdVector kMissingValues[kMeshChannels] = {
 
 }  // namespace
 
-bool QV_IndexedPolygons_CombineToSingleIndiceArray(QvIndexedPolygonsData &mesh) {
+bool combine_indices(Mesh &mesh) {
   const auto is_single = [](const MeshChannel &channel) {
     return channel.empty() || channel.shared;
   };

@@ -5,8 +5,8 @@ namespace qv {
 namespace {
 
 /// Copies a channel's flagged polygons behind those of the target.
-void append_channel(QvIndexedPolygonsData &target, const QvIndexedPolygonsData &source,
-                    MeshChannelId id, PolygonFlags flags, size_t num_indices) {
+void append_channel(Mesh &target, const Mesh &source, MeshChannelId id, PolygonFlags flags,
+                    size_t num_indices) {
   MeshChannel &to = target[id];
   const MeshChannel &from = source[id];
   if (from.empty() && to.empty()) return;
@@ -39,8 +39,8 @@ void append_channel(QvIndexedPolygonsData &target, const QvIndexedPolygonsData &
 }
 
 /// Appends the surfaces of a mesh's flagged polygons, each named.
-void append_surfaces(vec<SurfaceRef> &target, const QvIndexedPolygonsData &source,
-                     PolygonFlags flags, Surface_Type *inherited) {
+void append_surfaces(vec<SurfaceRef> &target, const Mesh &source, PolygonFlags flags,
+                     Surface *inherited) {
   SurfaceRef current = inherited;
   for (size_t i = 0; i < source.sizes.size(); ++i) {
     if (!source.surfaces.empty() && source.surfaces[i]) current = source.surfaces[i];
@@ -50,8 +50,7 @@ void append_surfaces(vec<SurfaceRef> &target, const QvIndexedPolygonsData &sourc
 
 }  // namespace
 
-void append_polygons(QvIndexedPolygonsData &target, const QvIndexedPolygonsData &source,
-                     PolygonFlags flags) {
+void append_polygons(Mesh &target, const Mesh &source, PolygonFlags flags) {
   size_t num_indices = 0;
   for (const MeshPolygon polygon : source.polygons()) {
     if (flags[polygon.number]) num_indices += polygon.size;
@@ -65,7 +64,7 @@ void append_polygons(QvIndexedPolygonsData &target, const QvIndexedPolygonsData 
   }
 
   if (!source.surfaces.empty() || !target.surfaces.empty()) {
-    Surface_Type *const inherited = lookup_surface(kInheritedSurface);
+    Surface *const inherited = lookup_surface(kInheritedSurface);
     expand_indexedpolygons_surface_list(target);
     target.surfaces.resize(target.sizes.size(), inherited);
     append_surfaces(target.surfaces, source, flags, inherited);
@@ -79,14 +78,13 @@ void append_polygons(QvIndexedPolygonsData &target, const QvIndexedPolygonsData 
   update_indexedpolygon_poly_flags(target);
 }
 
-QvIndexedPolygonsData copy_flagged_indexedpolygons_data(const QvIndexedPolygonsData &source,
-                                                        PolygonFlags flags) {
-  QvIndexedPolygonsData copy;
+Mesh copy_flagged_indexedpolygons_data(const Mesh &source, PolygonFlags flags) {
+  Mesh copy;
   append_polygons(copy, source, flags);
   return copy;
 }
 
-int32_t replace_with_unflagged_polygons(QvIndexedPolygonsData &mesh, PolygonFlags flags) {
+int32_t replace_with_unflagged_polygons(Mesh &mesh, PolygonFlags flags) {
   const auto kept = std::ranges::count(flags, 0);
   const auto removed = static_cast<int32_t>(flags.size() - kept);
   if (removed == 0) return 0;
@@ -96,7 +94,7 @@ int32_t replace_with_unflagged_polygons(QvIndexedPolygonsData &mesh, PolygonFlag
   return removed;
 }
 
-void expand_indexedpolygons_surface_list(QvIndexedPolygonsData &mesh) {
+void expand_indexedpolygons_surface_list(Mesh &mesh) {
   if (mesh.surfaces.empty()) return;
   SurfaceRef current = lookup_surface(kInheritedSurface);
   for (SurfaceRef &surface : mesh.surfaces) {
@@ -108,8 +106,8 @@ void expand_indexedpolygons_surface_list(QvIndexedPolygonsData &mesh) {
   }
 }
 
-void compact_indexedpolygons_surface_list(QvIndexedPolygonsData &mesh) {
-  const Surface_Type *current = lookup_surface(kInheritedSurface);
+void compact_indexedpolygons_surface_list(Mesh &mesh) {
+  const Surface *current = lookup_surface(kInheritedSurface);
   bool any = false;
   for (SurfaceRef &surface : mesh.surfaces) {
     if (surface == current) {

@@ -13,8 +13,7 @@ namespace qv {
 namespace {
 
 /// The surface that a channel's text names with a polygon, null for none.
-const Surface_Type *own_surface(const QvIndexedPolygonsData &mesh, MeshChannelId id,
-                                const MeshPolygon &polygon) {
+const Surface *own_surface(const Mesh &mesh, MeshChannelId id, const MeshPolygon &polygon) {
   return id == kVertices && !mesh.surfaces.empty() ? mesh.surfaces[polygon.number].get() : nullptr;
 }
 
@@ -24,16 +23,16 @@ const Surface_Type *own_surface(const QvIndexedPolygonsData &mesh, MeshChannelId
 
 namespace {
 
-void list_channel(const QvIndexedPolygonsData &mesh, MeshChannelId id) {
+void list_channel(const Mesh &mesh, MeshChannelId id) {
   const MeshChannel &channel = mesh[id];
   const char *const title = kMeshChannelNames[id].title;
   if (channel.empty()) return;
-  QV_Printf("\n\t\t\t%s:\n", title);
-  for (const QdVector &v : channel.data) QV_Printf("\t\t\t\t%.3f %.3f %.3f\n", v.x, v.y, v.z);
+  print_text("\n\t\t\t%s:\n", title);
+  for (const QdVector &v : channel.data) print_text("\t\t\t\t%.3f %.3f %.3f\n", v.x, v.y, v.z);
 
-  QV_Printf("\n\t\t\t%s indice list:\n", title);
+  print_text("\n\t\t\t%s indice list:\n", title);
   if (channel.shared) {
-    QV_Printf("\t\t\t\t%s indices shared with vertex indices\n", title);
+    print_text("\t\t\t\t%s indices shared with vertex indices\n", title);
     return;
   }
   std::string line;
@@ -43,13 +42,13 @@ void list_channel(const QvIndexedPolygonsData &mesh, MeshChannelId id) {
     for (const int32_t index : mesh.corners(id, polygon)) {
       line.append(std::to_string(index)).append(" ");
     }
-    const Surface_Type *const surface = own_surface(mesh, id, polygon);
+    const Surface *const surface = own_surface(mesh, id, polygon);
     if (surface) {
       const bool inherited = surface->name == kInheritedSurface;
       line.append(", \"").append(inherited ? "(surface inherited from parent)" : surface->name);
       line.append("\"");
     }
-    QV_Printf("%s\n", line.c_str());
+    print_text("%s\n", line.c_str());
   }
 }
 
@@ -59,15 +58,15 @@ void IndexedPolygons::list() const {
   constexpr const char *kCounts[kMeshChannels] = {
       "vertices",   "normals",    "colours",       "texture coordinates",
       "U tangents", "V tangents", "opacity values"};
-  QV_Printf("\t\tIndexedPolygons:\n");
+  print_text("\t\tIndexedPolygons:\n");
   print_bounding_box(bounding_box);
-  QV_Printf("\n\t\t\tNumber of polygons = %zu\n", mesh.sizes.size());
-  QV_Printf("\t\t\tNumber of indices per group = %zu\n", mesh.num_indices());
+  print_text("\n\t\t\tNumber of polygons = %zu\n", mesh.sizes.size());
+  print_text("\t\t\tNumber of indices per group = %zu\n", mesh.num_indices());
   for (int id = 0; id < kMeshChannels; ++id) {
-    QV_Printf("\t\t\tNumber of %s = %zu\n", kCounts[id], mesh.channels[id].data.size());
+    print_text("\t\t\tNumber of %s = %zu\n", kCounts[id], mesh.channels[id].data.size());
   }
   for (int id = 0; id < kMeshChannels; ++id) list_channel(mesh, static_cast<MeshChannelId>(id));
-  QV_Printf("\n");
+  print_text("\n");
 }
 
 // --- scripts -------------------------------------------------------------------------------------
@@ -122,8 +121,7 @@ class ScriptText {
   std::string text_;
 };
 
-void write_indexedpolygons_script_arrays(ScriptText &out, const QvIndexedPolygonsData &mesh,
-                                         MeshChannelId id) {
+void write_indexedpolygons_script_arrays(ScriptText &out, const Mesh &mesh, MeshChannelId id) {
   const MeshChannel &channel = mesh[id];
   if (channel.empty()) return;
   out << "\t" << kMeshChannelNames[id].script_word << " = (\n";
@@ -142,7 +140,7 @@ void write_indexedpolygons_script_arrays(ScriptText &out, const QvIndexedPolygon
       out << separator << index;
       separator = ",";
     }
-    if (const Surface_Type *surface = own_surface(mesh, id, polygon)) {
+    if (const Surface *surface = own_surface(mesh, id, polygon)) {
       out << ", surface = \"" << surface->name << "\"";
     }
     out << "),\n";
@@ -154,14 +152,14 @@ void write_indexedpolygons_script(ScriptText &out, const IndexedPolygons &primit
   constexpr const char *kCounts[kMeshChannels] = {"numvertices", "numnormals",   "numcolours",
                                                   "numtextures", "numutangents", "numvtangents",
                                                   "numopacities"};
-  const QvIndexedPolygonsData &mesh = primitive.mesh;
+  const Mesh &mesh = primitive.mesh;
   out << "indexedpolygons (\n";
   out << "\tnumpolygons = " << mesh.sizes.size() << ",\n";
   out << "\tnumindices = " << mesh.num_indices() << ",\n";
   for (int id = 0; id < kMeshChannels; ++id) {
     out << "\t" << kCounts[id] << " = " << mesh.channels[id].data.size() << ",\n";
   }
-  if (const std::optional<QvBoundingBox> &box = primitive.bounding_box) {
+  if (const std::optional<BoundingBox> &box = primitive.bounding_box) {
     out << "\tboundingbox = (" << box->minimum << ", " << box->maximum << "),\n";
   }
   for (int id = 0; id < kMeshChannels; ++id) {
@@ -171,7 +169,7 @@ void write_indexedpolygons_script(ScriptText &out, const IndexedPolygons &primit
 
 void write_objects(FILE *file) {
   ScriptText out(file);
-  for (const QvObject &object : qv_current_scene->objects) {
+  for (const Object &object : g_scene->objects) {
     bool begun = false;
     for (const auto &primitive : object.primitives) {
       if (primitive->kind != tok::INDEXEDPOLYGONS) continue;
@@ -187,14 +185,14 @@ void write_objects(FILE *file) {
 }  // namespace
 
 void write_objects_script(const char *file_name) {
-  if (qv_current_scene->objects.empty()) {
-    QV_Printf("No objects are currently defined\n");
+  if (g_scene->objects.empty()) {
+    print_text("No objects are currently defined\n");
     return;
   }
   if (!file_name) return write_objects(stdout);
-  File file = QV_Search_Open_File(file_name, "w", false, nullptr);
+  File file = open_file(file_name, "w", false, nullptr);
   if (!file) {
-    QV_Printf("Error opening file '%s'\n", file_name);
+    print_text("Error opening file '%s'\n", file_name);
     return;
   }
   write_objects(file.get());

@@ -59,8 +59,7 @@ vec<int32_t> map_near(const char *name, const vec<QdVector> &data, float toleran
 
 }  // namespace
 
-std::optional<int32_t> weld_coordinates(QvIndexedPolygonsData &mesh, MeshChannelId id,
-                                        float tolerance) {
+std::optional<int32_t> weld_coordinates(Mesh &mesh, MeshChannelId id, float tolerance) {
   const char *const name = kMeshChannelNames[id].progress;
   MeshChannel &channel = mesh[id];
   const size_t count = channel.data.size();
@@ -104,8 +103,7 @@ std::optional<int32_t> weld_coordinates(QvIndexedPolygonsData &mesh, MeshChannel
   return removed;
 }
 
-std::optional<int32_t> QV_IndexedPolygons_Combine_Coordinates(QvIndexedPolygonsData &mesh,
-                                                              MeshChannelId id, float tolerance) {
+std::optional<int32_t> combine_coordinates(Mesh &mesh, MeshChannelId id, float tolerance) {
   const std::optional<int32_t> removed = weld_coordinates(mesh, id, tolerance);
   if (removed && id == kVertices) {
     remove_degenerate_indexedpolygons(mesh);
@@ -114,19 +112,17 @@ std::optional<int32_t> QV_IndexedPolygons_Combine_Coordinates(QvIndexedPolygonsD
   return removed;
 }
 
-std::optional<int32_t> combine_indexedpolygons_channels(QvIndexedPolygonsData &mesh,
-                                                        float tolerance) {
+std::optional<int32_t> combine_indexedpolygons_channels(Mesh &mesh, float tolerance) {
   int32_t total = 0;
   for (int id = 0; id < kMeshChannels && !mesh.empty(); ++id) {
-    const auto removed =
-        QV_IndexedPolygons_Combine_Coordinates(mesh, static_cast<MeshChannelId>(id), tolerance);
+    const auto removed = combine_coordinates(mesh, static_cast<MeshChannelId>(id), tolerance);
     if (!removed) return std::nullopt;
     total += *removed;
   }
   return total;
 }
 
-void remove_degenerate_indexedpolygons(QvIndexedPolygonsData &mesh) {
+void remove_degenerate_indexedpolygons(Mesh &mesh) {
   vec<uint8_t> flags(mesh.sizes.size());
   for (const MeshPolygon polygon : mesh.polygons()) {
     QdVector normal;

@@ -147,9 +147,9 @@ double texture_parameter(const NurbDirection &direction, double along_range) {
 
 }  // namespace
 
-void NurbPatch::render() {
+void NurbPatch::render(PolygonSink &sink) {
   if (!(u.minimum < u.maximum && v.minimum < v.maximum)) return;
-  const auto &defaults = qv_current_scene->opt.subdivisions;
+  const auto &defaults = g_scene->opt.subdivisions;
   const int u_steps = u.subdivisions >= 1 ? u.subdivisions : defaults.nurb_u;
   const int v_steps = v.subdivisions >= 1 ? v.subdivisions : defaults.nurb_v;
   using Place = NurbBasis::Place;
@@ -157,7 +157,7 @@ void NurbPatch::render() {
   const NurbBasis u_inner(u, u_steps, Place::further_in), v_inner(v, v_steps, Place::further_in);
   const double u_range = static_cast<double>(u.maximum) - u.minimum;
   const double v_range = static_cast<double>(v.maximum) - v.minimum;
-  const PipeWants wants = g_pipe_wants;
+  const PolygonWants wants = sink.wants();
   Vanishing vanishing;
   for (const QvPoint &point : points) vanishing.include(xyz(point));
 
@@ -193,8 +193,8 @@ void NurbPatch::render() {
                             : QdVector{static_cast<float>(s), static_cast<float>(t), 0};
       }
       if (i > 0 && j > 0) {
-        emit_cell(rows.previous[i - 1], rows.previous[i], rows.current[i], rows.current[i - 1],
-                  defaults.triangles);
+        emit_cell(sink, rows.previous[i - 1], rows.previous[i], rows.current[i],
+                  rows.current[i - 1], defaults.triangles);
       }
     }
     rows.advance();
@@ -202,37 +202,37 @@ void NurbPatch::render() {
 }
 
 void NurbPatch::list() const {
-  QV_Printf("\t\tNURB patch\n");
-  QV_Printf("\t\t\tNumber of control points: u = %d, v = %d\n", u.points, v.points);
-  QV_Printf("\t\t\tPatch order: u = %d, v = %d\n", u.order, v.order);
+  print_text("\t\tNURB patch\n");
+  print_text("\t\t\tNumber of control points: u = %d, v = %d\n", u.points, v.points);
+  print_text("\t\t\tPatch order: u = %d, v = %d\n", u.order, v.order);
   for (const auto &[name, direction] : {std::pair('U', &u), std::pair('V', &v)}) {
     if (direction->subdivisions < 1) {
-      QV_Printf("\t\t\tSubdiv. in %c set by global subdiv parameter\n", name);
+      print_text("\t\t\tSubdiv. in %c set by global subdiv parameter\n", name);
     } else {
-      QV_Printf("\t\t\tSubdivisions in %c = %d\n", name, direction->subdivisions);
+      print_text("\t\t\tSubdivisions in %c = %d\n", name, direction->subdivisions);
     }
   }
-  QV_Printf("\t\t\tUrange: umin = %g, umax = %g\n", u.minimum, u.maximum);
-  QV_Printf("\t\t\tVrange: vmin = %g, vmax = %g\n", v.minimum, v.maximum);
-  if (rational) QV_Printf("\t\t\tPatch is rational\n");
-  if (reverse_normals) QV_Printf("\t\t\tNormals will be reversed\n");
-  QV_Printf("\t\t\tU knots: ");
-  for (const float knot : u.knots) QV_Printf("%g ", knot);
-  QV_Printf("\n\t\t\tV knots: ");
-  for (const float knot : v.knots) QV_Printf("%g ", knot);
-  QV_Printf("\n");
+  print_text("\t\t\tUrange: umin = %g, umax = %g\n", u.minimum, u.maximum);
+  print_text("\t\t\tVrange: vmin = %g, vmax = %g\n", v.minimum, v.maximum);
+  if (rational) print_text("\t\t\tPatch is rational\n");
+  if (reverse_normals) print_text("\t\t\tNormals will be reversed\n");
+  print_text("\t\t\tU knots: ");
+  for (const float knot : u.knots) print_text("%g ", knot);
+  print_text("\n\t\t\tV knots: ");
+  for (const float knot : v.knots) print_text("%g ", knot);
+  print_text("\n");
   if (texture) {
-    QV_Printf("\t\t\tTexture coordinates:\n");
+    print_text("\t\t\tTexture coordinates:\n");
     for (int i = 0; i < 8; i += 2) {
-      QV_Printf("\t\t\t\tu = %g, v = %g\n", (*texture)[i], (*texture)[i + 1]);
+      print_text("\t\t\t\tu = %g, v = %g\n", (*texture)[i], (*texture)[i + 1]);
     }
   }
   print_bounding_box(bounding_box);
-  QV_Printf("\t\t\tControl points:\n");
+  print_text("\t\t\tControl points:\n");
   for (const QvPoint &p : points) {
-    QV_Printf("\t\t\t\t%.2f %.2f %.2f ", p.x, p.y, p.z);
-    if (rational) QV_Printf("%.2f ", p.w);
-    QV_Printf("\n");
+    print_text("\t\t\t\t%.2f %.2f %.2f ", p.x, p.y, p.z);
+    if (rational) print_text("%.2f ", p.w);
+    print_text("\n");
   }
 }
 
@@ -514,7 +514,7 @@ void NurbPatch::write(BdfWriter &file) const {
   file.bounding_box(bounding_box);
 }
 
-std::unique_ptr<QvPrimitiveEntry> QV_Read_BDF_NURB_Patch(BdfReader &file, const char *caller) {
+std::unique_ptr<Primitive> read_nurb_patch(BdfReader &file, const char *caller) {
   auto patch = std::make_unique<NurbPatch>();
   const auto read_knots = [&](Code direction, const NurbDirection &of) {
     const auto knots = file.read_array<float>(of.expected_knots());

@@ -27,10 +27,10 @@ struct NurbDirection {
   float last_knot() const { return knots[points]; }      ///< where it ends
 };
 
-struct NurbPatch : QvPrimitiveEntry {
-  NurbPatch() : QvPrimitiveEntry(tok::NURBPATCH) {}
+struct NurbPatch : Primitive {
+  NurbPatch() : Primitive(tok::NURBPATCH) {}
 
-  void render() override;
+  void render(PolygonSink &sink) override;
   void list() const override;
   void write(BdfWriter &file) const override;
 
@@ -62,6 +62,6 @@ bool alloc_nurb_patch(std::unique_ptr<NurbPatch> patch);
 bool define_nurb_patch(Args &args);
 
 inline constexpr uint16_t kNurbPatchBlock = 0x41e;
-std::unique_ptr<QvPrimitiveEntry> QV_Read_BDF_NURB_Patch(BdfReader &file, const char *caller);
+std::unique_ptr<Primitive> read_nurb_patch(BdfReader &file, const char *caller);
 
 }  // namespace qv

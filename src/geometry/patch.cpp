@@ -61,14 +61,14 @@ struct PatchCurve {
 
 }  // namespace
 
-void BicubicPatch::render() {
-  const auto &defaults = qv_current_scene->opt.subdivisions;
+void BicubicPatch::render(PolygonSink &sink) {
+  const auto &defaults = g_scene->opt.subdivisions;
   const vec<PatchSample> u_samples =
       patch_samples(u.basis, u.subdivisions >= 1 ? u.subdivisions : defaults.patch_u);
   const vec<PatchSample> v_samples =
       patch_samples(v.basis, v.subdivisions >= 1 ? v.subdivisions : defaults.patch_v);
   const int u_pieces = u.points - 3, v_pieces = v.points - 3;
-  const PipeWants wants = g_pipe_wants;
+  const PolygonWants wants = sink.wants();
   Vanishing vanishing;
   for (const QdVector &point : points) vanishing.include(point);
 
@@ -99,8 +99,8 @@ void BicubicPatch::render() {
             }
           }
           if (i > 0 && j > 0) {
-            emit_cell(rows.previous[i - 1], rows.previous[i], rows.current[i], rows.current[i - 1],
-                      defaults.triangles);
+            emit_cell(sink, rows.previous[i - 1], rows.previous[i], rows.current[i],
+                      rows.current[i - 1], defaults.triangles);
           }
         }
         rows.advance();
@@ -114,19 +114,19 @@ namespace {
 void list_basis(const SplineBasis &basis) {
   switch (basis.type) {
     case tok::BETA:
-      QV_Printf("\t\t\tBeta spline. Bias = %.2f, tension = %.2f\n", basis.first, basis.second);
+      print_text("\t\t\tBeta spline. Bias = %.2f, tension = %.2f\n", basis.first, basis.second);
       break;
     case tok::BETA2:
-      QV_Printf("\t\t\tBeta-2 spline. Tension = %.2f\n", basis.first);
+      print_text("\t\t\tBeta-2 spline. Tension = %.2f\n", basis.first);
       break;
     case tok::BEZIER:
-      QV_Printf("\t\t\tBezier spline.\n");
+      print_text("\t\t\tBezier spline.\n");
       break;
     case tok::CARDINAL:
-      QV_Printf("\t\t\tCardinal spline. Tension = %.2f\n", basis.first);
+      print_text("\t\t\tCardinal spline. Tension = %.2f\n", basis.first);
       break;
     case tok::TENSION:
-      QV_Printf("\t\t\tTensioned spline. Tension = %.2f\n", basis.first);
+      print_text("\t\t\tTensioned spline. Tension = %.2f\n", basis.first);
       break;
   }
 }
@@ -134,20 +134,20 @@ void list_basis(const SplineBasis &basis) {
 }  // namespace
 
 void BicubicPatch::list() const {
-  QV_Printf("\t\t`u' dimension basis and parameters:\n");
+  print_text("\t\t`u' dimension basis and parameters:\n");
   list_basis(u.basis);
-  QV_Printf("\t\t`v' dimension basis and parameters:\n");
+  print_text("\t\t`v' dimension basis and parameters:\n");
   list_basis(v.basis);
   if (u.subdivisions > 0) {
-    QV_Printf("\t\t\tusing a `u' subdivision override value of %d\n", u.subdivisions);
+    print_text("\t\t\tusing a `u' subdivision override value of %d\n", u.subdivisions);
   }
   if (v.subdivisions > 0) {
-    QV_Printf("\t\t\tusing a `v' subdivision override value of %d\n", v.subdivisions);
+    print_text("\t\t\tusing a `v' subdivision override value of %d\n", v.subdivisions);
   }
-  QV_Printf("\t\t\t%d u points by %d v points.\n", u.points, v.points);
+  print_text("\t\t\t%d u points by %d v points.\n", u.points, v.points);
   print_bounding_box(bounding_box);
   for (const QdVector &point : points) {
-    QV_Printf("\t\t\tknot ");
+    print_text("\t\t\tknot ");
     print_vector(point, true);
   }
 }
@@ -309,7 +309,7 @@ void BicubicPatch::write(BdfWriter &file) const {
   file.bounding_box(bounding_box);
 }
 
-std::unique_ptr<QvPrimitiveEntry> QV_Read_BDF_Patch(BdfReader &file, const char *caller) {
+std::unique_ptr<Primitive> read_patch(BdfReader &file, const char *caller) {
   auto patch = std::make_unique<BicubicPatch>();
   // What the file must tell.
   patch->u.points = patch->v.points = 0;

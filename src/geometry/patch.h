@@ -16,10 +16,10 @@ struct PatchDirection {
   SplineBasis basis = {tok::BEZIER};
 };
 
-struct BicubicPatch : QvPrimitiveEntry {
-  BicubicPatch() : QvPrimitiveEntry(tok::PATCH) {}
+struct BicubicPatch : Primitive {
+  BicubicPatch() : Primitive(tok::PATCH) {}
 
-  void render() override;
+  void render(PolygonSink &sink) override;
   void list() const override;
   void write(BdfWriter &file) const override;
 
@@ -40,6 +40,6 @@ bool alloc_patch(std::unique_ptr<BicubicPatch> patch, Severity severity = Severi
 bool define_patch(Args &args);
 
 inline constexpr uint16_t kPatchBlock = 0x42c;
-std::unique_ptr<QvPrimitiveEntry> QV_Read_BDF_Patch(BdfReader &file, const char *caller);
+std::unique_ptr<Primitive> read_patch(BdfReader &file, const char *caller);
 
 }  // namespace qv

@@ -4,7 +4,7 @@
 
 #include "core/output.h"
 #include "geometry/listing.h"
-#include "geometry/pipeline.h"
+#include "geometry/polygon_sink.h"
 
 namespace qv {
 
@@ -20,8 +20,8 @@ int Polygon::count(Code kind) const {
   return static_cast<int>(std::ranges::count(data, kind, &PolygonDatum::kind));
 }
 
-std::optional<QvBoundingBox> Polygon::bounds(bool /*enumerate*/) {
-  std::optional<QvBoundingBox> box = bounding_box;
+std::optional<BoundingBox> Polygon::bounds(bool /*enumerate*/) {
+  std::optional<BoundingBox> box = bounding_box;
   if (box) return box;
   for (const PolygonDatum &datum : data) {
     if (datum.kind == tok::VERTEX) update_bb(box, xyz(datum.value));
@@ -40,10 +40,11 @@ size_t polygon_datum_size() {
   return sizeof(PolygonDatum);
 }
 
-void Polygon::render() {
-  const PipeWants wants = g_pipe_wants;
+void Polygon::render(PolygonSink &sink) {
+  const PolygonWants &wants = sink.wants();
+  QvRgba colour = wants.colour;  // in force
   const int vertices = count(tok::VERTEX);
-  PipeArrays &arrays = pipe_reserve(vertices);
+  PolygonArrays &arrays = sink.reserve(vertices);
 
   int v = 0, normals = 0, colours = 0, texcoords = 0, tangents = 0;
   QvPoint normal = {};
@@ -53,7 +54,7 @@ void Polygon::render() {
       case tok::VERTEX:
         if (wants.vertex_attributes) {
           arrays.normals[v] = normal;
-          arrays.colours[v] = g_pipe_wants.colour;
+          arrays.colours[v] = colour;
         }
         arrays.vertices[v++] = value;
         break;
@@ -66,8 +67,7 @@ void Polygon::render() {
         break;
       case tok::COLOUR:
         if (wants.vertex_attributes) {
-          // It stays in force for the polygons after this one, until a surface brings its own.
-          g_pipe_wants.colour = to_colour(value);
+          colour = to_colour(value);
         } else if (colours++ == 0) {
           arrays.colours[0] = to_colour(value);
           arrays.colours[0].a = wants.colour.a;
@@ -94,26 +94,26 @@ void Polygon::render() {
     arrays.tangents_v[i] = arrays.tangents_v[i - 1];
   }
 
-  QvPipePoly poly = init_pipe_poly(v);
+  QvPipePoly poly = sink.new_polygon(v);
   poly.num_normals = normals > 0 ? v : 0;
   poly.num_colours = wants.vertex_attributes ? v : 1;
   poly.texture_kinds = 0xc0;
   poly.has_uv = texcoords > 0;
   poly.has_tangents = tangents > 0;
-  render_polygon(poly);
+  sink.send(poly);
 }
 
 void Polygon::list() const {
-  QV_Printf("\t\tPolygon.\n");
+  print_text("\t\tPolygon.\n");
   for (size_t i = 0; i < data.size(); ++i) {
-    QV_Printf("\t\t\t");
+    print_text("\t\t\t");
     print_token_word(data[i].kind);
     if (data[i].kind == tok::TANGENTS) {
-      QV_Printf(", U: ");
+      print_text(", U: ");
       print_vector4(data[i++].value, false);
-      QV_Printf(", V: ");
+      print_text(", V: ");
     } else {
-      QV_Printf(" ");
+      print_text(" ");
     }
     print_vector4(data[i].value, true);
   }
@@ -145,7 +145,7 @@ void Polygon::write(BdfWriter &file) const {
   file.bounding_box(bounding_box);
 }
 
-std::unique_ptr<QvPrimitiveEntry> QV_Read_BDF_Polygon(BdfReader &file, const char *caller) {
+std::unique_ptr<Primitive> read_polygon(BdfReader &file, const char *caller) {
   auto polygon = std::make_unique<Polygon>();
   QdVector tangent_u = {};
   const bool whole = file.read_block(caller, kPolygonBlock, [&](uint16_t opcode) {

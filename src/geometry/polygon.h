@@ -14,8 +14,8 @@ struct PolygonDatum {
   QvPoint value;
 };
 
-struct Polygon : QvPrimitiveEntry {
-  Polygon() : QvPrimitiveEntry(tok::POLYGON) {}
+struct Polygon : Primitive {
+  Polygon() : Primitive(tok::POLYGON) {}
 
   // Normals and colours apply to the vertices after them.
   void add_vertex(const QdVector &position) { add(tok::VERTEX, position); }
@@ -29,9 +29,9 @@ struct Polygon : QvPrimitiveEntry {
 
   int count(Code kind) const;  ///< of the data; a pair of tangents counts as two
   /// Around the vertices. Polygons seldom have a stored box: their object has one for all of them.
-  std::optional<QvBoundingBox> bounds(bool enumerate) override;
+  std::optional<BoundingBox> bounds(bool enumerate) override;
   bool visit_points(const std::function<void(const QdVector &)> &visit) const override;
-  void render() override;
+  void render(PolygonSink &sink) override;
   void list() const override;
   void write(BdfWriter &file) const override;
 
@@ -46,6 +46,6 @@ struct Polygon : QvPrimitiveEntry {
 };
 
 inline constexpr uint16_t kPolygonBlock = 0x426;
-std::unique_ptr<QvPrimitiveEntry> QV_Read_BDF_Polygon(BdfReader &file, const char *caller);
+std::unique_ptr<Primitive> read_polygon(BdfReader &file, const char *caller);
 
 }  // namespace qv

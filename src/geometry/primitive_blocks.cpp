@@ -25,21 +25,21 @@ struct PrimitiveBlock {
   uint16_t opcode;
   const char *caller;  ///< for reports
   /// Reads the block to its end. Null when the file is damaged, or holds no sound primitive there.
-  std::unique_ptr<QvPrimitiveEntry> (*read)(BdfReader &file, const char *caller);
+  std::unique_ptr<Primitive> (*read)(BdfReader &file, const char *caller);
 };
 
 constexpr PrimitiveBlock kBlocks[] = {
-    {kRectangleBlock, "QV_Read_BDF_Rectangle()", QV_Read_BDF_Rectangle},
-    {kQuadricBlock, "QV_Read_BDF_SDC()", QV_Read_BDF_SDC},
-    {kPolygonBlock, "QV_Read_BDF_Polygon()", QV_Read_BDF_Polygon},
-    {kBoxBlock, "QV_Read_BDF_Box()", QV_Read_BDF_Box},
-    {kLineBlock, "QV_Read_BDF_Line()", QV_Read_BDF_Line},
-    {kNurbPatchBlock, "QV_Read_BDF_NURB_Patch()", QV_Read_BDF_NURB_Patch},
-    {kPatchBlock, "QV_Read_BDF_Patch()", QV_Read_BDF_Patch},
-    {kGencylBlock, "QV_Read_BDF_GenCyl()", QV_Read_BDF_GenCyl},
-    {kRevolveBlock, "QV_Read_BDF_Revolve()", QV_Read_BDF_Revolve},
-    {kSuperquadricBlock, "QV_Read_BDF_Superquadric()", QV_Read_BDF_Superquadric},
-    {kMeshBlock, "QV_Read_BDF_IndexedPolygons()", QV_Read_BDF_IndexedPolygons},
+    {kRectangleBlock, "QV_Read_BDF_Rectangle()", read_rectangle},
+    {kQuadricBlock, "QV_Read_BDF_SDC()", read_quadric},
+    {kPolygonBlock, "QV_Read_BDF_Polygon()", read_polygon},
+    {kBoxBlock, "QV_Read_BDF_Box()", read_box},
+    {kLineBlock, "QV_Read_BDF_Line()", read_line},
+    {kNurbPatchBlock, "QV_Read_BDF_NURB_Patch()", read_nurb_patch},
+    {kPatchBlock, "QV_Read_BDF_Patch()", read_patch},
+    {kGencylBlock, "QV_Read_BDF_GenCyl()", read_gencyl},
+    {kRevolveBlock, "QV_Read_BDF_Revolve()", read_revolve},
+    {kSuperquadricBlock, "QV_Read_BDF_Superquadric()", read_superquadric},
+    {kMeshBlock, "QV_Read_BDF_IndexedPolygons()", read_mesh},
 };
 
 }  // namespace
@@ -49,12 +49,12 @@ bool read_primitive_block(BdfReader &file, uint16_t opcode, bool &known) {
   known = block != std::end(kBlocks);
   if (!known) return false;
 
-  std::unique_ptr<QvPrimitiveEntry> primitive = block->read(file, block->caller);
+  std::unique_ptr<Primitive> primitive = block->read(file, block->caller);
   if (!primitive) {
     report(Severity::warning, "ERR_REMOVE_PRIM", block->caller);
     return !file.failed();
   }
-  if (std::optional<QvBoundingBox> &box = primitive->bounding_box) {
+  if (std::optional<BoundingBox> &box = primitive->bounding_box) {
     box = box_between(box->minimum, box->maximum);
   }
   add_primitive_entry(std::move(primitive));

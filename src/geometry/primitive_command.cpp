@@ -62,11 +62,11 @@ bool parse_short(Args &args, int16_t &value) {
 }
 
 void define_primitive(QdToken kind, Args &args) {
-  if (!qv_current_scene->defining_object) {
+  if (!g_scene->defining_object) {
     report(Severity::error, "ERR_NOT_DEFINING", args.caller());
     return;
   }
-  const QdToken token = QV_Check_Token(args.caller(), kind);
+  const QdToken token = check_token(args.caller(), kind);
   if (!token) return;
   const auto found = std::ranges::find(kKinds, keyword_of(token), &Kind::keyword);
   if (found == std::end(kKinds)) {
@@ -74,13 +74,13 @@ void define_primitive(QdToken kind, Args &args) {
     return;
   }
   args.set_keyword(token);
-  if (found->define(args)) ++qv_current_scene->defined_primitives;
+  if (found->define(args)) ++g_scene->defined_primitives;
 }
 
 }  // namespace qv
 
 void Qv_Primitive(QdToken kind, ...) {
-  QV_ARGS(args, "Qv_Primitive()", kind);
+  COMMAND_ARGS(args, "Qv_Primitive()", kind);
   qv::api_definition_entry_check(args.caller());
   qv::define_primitive(kind, args);
 }

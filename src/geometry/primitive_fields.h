@@ -12,7 +12,7 @@ inline constexpr Code kFileAxes[] = {tok::X_AXIS, tok::Y_AXIS, tok::Z_AXIS};
 /// `list` receives the fields to fill: list(f).
 template <class List>
 void write_primitive_fields(BdfWriter &file, uint16_t start_opcode,
-                            const std::optional<QvBoundingBox> &box, List list) {
+                            const std::optional<BoundingBox> &box, List list) {
   const BdfWriter::Block block(file, start_opcode);
   BdfFieldWriter fields(file);
   list(fields);
@@ -21,7 +21,7 @@ void write_primitive_fields(BdfWriter &file, uint16_t start_opcode,
 
 template <class List>
 bool read_primitive_fields(BdfReader &file, const char *caller, uint16_t start_opcode,
-                           std::optional<QvBoundingBox> &box, List list) {
+                           std::optional<BoundingBox> &box, List list) {
   return file.read_block(caller, start_opcode, [&](uint16_t opcode) {
     if (opcode == 2) {
       box = file.read_bounding_box();

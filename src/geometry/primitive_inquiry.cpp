@@ -5,8 +5,8 @@
 #include "core/library.h"
 #include "core/report.h"
 #include "geometry/convert.h"
+#include "geometry/delivery.h"
 #include "geometry/host_arrays.h"
-#include "geometry/pipeline.h"
 #include "quivex/geometry.h"
 #include "scene/scene.h"
 
@@ -33,7 +33,7 @@ constexpr TokenCode kKinds[] = {
 };
 
 /// A copy of each polygon's surface name, null for those without one.
-char **copy_surface_names(const QvIndexedPolygonsData &mesh) {
+char **copy_surface_names(const Mesh &mesh) {
   vec<char *> names(mesh.surfaces.size());
   for (size_t i = 0; i < names.size(); ++i) {
     if (!mesh.surfaces[i]) continue;
@@ -43,7 +43,7 @@ char **copy_surface_names(const QvIndexedPolygonsData &mesh) {
   return copy_for_host(std::span<char *const>(names));
 }
 
-bool inquire_channel(Args &args, const QvIndexedPolygonsData &mesh, MeshChannelId id) {
+bool inquire_channel(Args &args, const Mesh &mesh, MeshChannelId id) {
   const MeshChannel &channel = mesh[id];
   const bool any = !channel.empty();
   return args.answer(static_cast<QdInt>(channel.data.size())) &&
@@ -53,7 +53,7 @@ bool inquire_channel(Args &args, const QvIndexedPolygonsData &mesh, MeshChannelI
 }
 
 /// The answers for other kinds than meshes are those for an empty one.
-bool QV_Retrieve_IP_Info(Args &args, const QvIndexedPolygonsData &mesh) {
+bool answer_mesh(Args &args, const Mesh &mesh) {
   const auto data_of = [](const auto &list) { return list.empty() ? nullptr : list.data(); };
   while (!Args::is_marker(args.peek())) {
     QdToken word;
@@ -88,7 +88,7 @@ bool QV_Retrieve_IP_Info(Args &args, const QvIndexedPolygonsData &mesh) {
   return true;
 }
 
-bool send_polygons(Args &args, QvPrimitiveEntry &primitive) {
+bool send_polygons(Args &args, Primitive &primitive) {
   void *callback = nullptr;
   int32_t param1 = 0, param2 = 0;
   while (!Args::is_marker(args.peek())) {
@@ -99,27 +99,26 @@ bool send_polygons(Args &args, QvPrimitiveEntry &primitive) {
                                           : args.parse_long(param2);
     if (!read) return false;
   }
-  OnSurface on_default(primitive, qv_current_scene->surfaces.front());
-  Send_Primitive_PolyData_To_Host(on_default, reinterpret_cast<QvPolygonCallback>(callback),
-                                  {param1, param2}, false, false);
+  send_polygons_to_host(primitive, g_scene->surfaces.front(),
+                        reinterpret_cast<QvPolygonCallback>(callback), {param1, param2});
   return true;
 }
 
-bool inquire_bounds(Args &args, QvPrimitiveEntry &primitive) {
+bool inquire_bounds(Args &args, Primitive &primitive) {
   QdVector *const minimum = args.next_output_pointer<QdVector>();
   QdVector *const maximum = minimum ? args.next_output_pointer<QdVector>() : nullptr;
   if (!maximum) return false;
-  const std::optional<QvBoundingBox> box = primitive.bounds(true);
+  const std::optional<BoundingBox> box = primitive.bounds(true);
   *minimum = box ? box->minimum : kNoBoxMinimum;
   *maximum = box ? box->maximum : -kNoBoxMinimum;
   return true;
 }
 
-QvPrimitiveEntry *find_primitive(Args &args, QdToken object_word, const char *name, QdInt number) {
+Primitive *find_primitive(Args &args, QdToken object_word, const char *name, QdInt number) {
   const Slot words[] = {object_word};
   Args word(args.caller(), words);
   if (!word.expect_token(qk_object) || !check_handle_name(args.caller(), name)) return nullptr;
-  QvObject *const object = find_object(name);
+  Object *const object = find_object(name);
   if (!object) return nullptr;
   if (object->primitives.empty()) {
     report(Severity::error, "ERR_PRIMINQ_NO_PRIM", args.caller(), name);
@@ -131,8 +130,8 @@ QvPrimitiveEntry *find_primitive(Args &args, QdToken object_word, const char *na
   return nullptr;
 }
 
-void inquire_primitive(Args &args, QvPrimitiveEntry &primitive) {
-  static const QvIndexedPolygonsData kNoMesh;
+void inquire_primitive(Args &args, Primitive &primitive) {
+  static const Mesh kNoMesh;
   while (const QdToken keyword = args.next_group()) {
     bool answered;
     switch (keyword_of(keyword)) {
@@ -140,9 +139,9 @@ void inquire_primitive(Args &args, QvPrimitiveEntry &primitive) {
         answered = inquire_bounds(args, primitive);
         break;
       case kw_indexedpolygons:
-        answered = QV_Retrieve_IP_Info(args, primitive.kind == tok::INDEXEDPOLYGONS
-                                                 ? static_cast<IndexedPolygons &>(primitive).mesh
-                                                 : kNoMesh);
+        answered = answer_mesh(args, primitive.kind == tok::INDEXEDPOLYGONS
+                                         ? static_cast<IndexedPolygons &>(primitive).mesh
+                                         : kNoMesh);
         break;
       case kw_sendpolydata:
         answered = send_polygons(args, primitive);
@@ -159,13 +158,13 @@ void inquire_primitive(Args &args, QvPrimitiveEntry &primitive) {
 }  // namespace qv
 
 void Qv_Inquire_Primitive(QdToken object, const char *name, QdInt number, QdToken *kind, ...) {
-  QV_ARGS(args, "Qv_Inquire_Primitive()", kind);
+  COMMAND_ARGS(args, "Qv_Inquire_Primitive()", kind);
   qv::api_entry_check(args.caller());
   args.prepend(kind);
   QdToken *const out = args.next_output_pointer<QdToken>();
   if (!out) return;
   *out = nullptr;
-  qv::QvPrimitiveEntry *const primitive = qv::find_primitive(args, object, name, number);
+  qv::Primitive *const primitive = qv::find_primitive(args, object, name, number);
   if (!primitive) return;
   *out = qv::token_of(qv::kKinds, primitive->kind);
   qv::inquire_primitive(args, *primitive);

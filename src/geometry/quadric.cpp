@@ -35,19 +35,19 @@ void quadric_fields(auto &f, auto &data) {
 
 }  // namespace
 
-void QV_Write_BDF_SDC(BdfWriter &file, const QvQuadricData &data,
-                      const std::optional<QvBoundingBox> &box) {
+void write_quadric(BdfWriter &file, const QuadricData &data,
+                   const std::optional<BoundingBox> &box) {
   write_primitive_fields(file, kQuadricBlock, box, [&](auto &f) { quadric_fields(f, data); });
 }
 
-std::unique_ptr<QvPrimitiveEntry> QV_Read_BDF_SDC(BdfReader &file, const char *caller) {
-  QvQuadricData data;
-  std::optional<QvBoundingBox> box;
+std::unique_ptr<Primitive> read_quadric(BdfReader &file, const char *caller) {
+  QuadricData data;
+  std::optional<BoundingBox> box;
   if (!read_primitive_fields(file, caller, kQuadricBlock, box,
                              [&](auto &f) { quadric_fields(f, data); })) {
     return nullptr;
   }
-  std::unique_ptr<QvPrimitiveEntry> primitive;
+  std::unique_ptr<Primitive> primitive;
   switch (data.kind) {
     case tok::CONE:
     case tok::CYLINDER:

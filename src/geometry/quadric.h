@@ -11,7 +11,7 @@ namespace qv {
 inline constexpr uint16_t kQuadricBlock = 0x424;
 
 /// The block's fields. Each kind uses some of them, with a meaning of its own.
-struct QvQuadricData {
+struct QuadricData {
   Code kind = 0;
   Code axis = 0;  ///< 0: unknown
   QdVector first_point = {}, second_point = {};
@@ -21,8 +21,7 @@ struct QvQuadricData {
   int16_t u_subdivisions = 0, v_subdivisions = 0;
 };
 
-void QV_Write_BDF_SDC(BdfWriter &file, const QvQuadricData &data,
-                      const std::optional<QvBoundingBox> &box);
-std::unique_ptr<QvPrimitiveEntry> QV_Read_BDF_SDC(BdfReader &file, const char *caller);
+void write_quadric(BdfWriter &file, const QuadricData &data, const std::optional<BoundingBox> &box);
+std::unique_ptr<Primitive> read_quadric(BdfReader &file, const char *caller);
 
 }  // namespace qv

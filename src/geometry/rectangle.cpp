@@ -29,7 +29,7 @@ std::array<QdVector, 4> rectangle_corners(const Rectangle &r) {
 
 }  // namespace
 
-void Rectangle::render() {
+void Rectangle::render(PolygonSink &sink) {
   constexpr QdVector kCornerUv[] = {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}};
   const std::array<QdVector, 4> corners = rectangle_corners(*this);
   GridSample q[4];
@@ -44,17 +44,17 @@ void Rectangle::render() {
     corner.tangent_u = reverse ? -u : u;
     corner.tangent_v = reverse ? -v : v;
   }
-  emit_face({&q[0], &q[1], &q[2], &q[3]});
+  emit_face(sink, {&q[0], &q[1], &q[2], &q[3]});
 }
 
 void Rectangle::list() const {
-  QV_Printf("\t\tRectangle:\n\t\t\tWidth = %g\n\t\t\tLength (height) = %g\n\t\t\tOffset = %g\n",
-            width, length, offset);
-  QV_Printf("\t\t\tCentered at: ");
+  print_text("\t\tRectangle:\n\t\t\tWidth = %g\n\t\t\tLength (height) = %g\n\t\t\tOffset = %g\n",
+             width, length, offset);
+  print_text("\t\t\tCentered at: ");
   print_vector(centre, true);
-  QV_Printf("\t\t\tAxis = ");
+  print_text("\t\t\tAxis = ");
   print_token_word(axis);
-  QV_Printf("\n\t\t\tReverse = %s\n", on_off(reverse));
+  print_text("\n\t\t\tReverse = %s\n", on_off(reverse));
 }
 
 void alloc_rectangle(std::unique_ptr<Rectangle> rectangle) {
@@ -105,7 +105,7 @@ void Rectangle::write(BdfWriter &file) const {
                          [&](auto &f) { rectangle_fields(f, *this); });
 }
 
-std::unique_ptr<QvPrimitiveEntry> QV_Read_BDF_Rectangle(BdfReader &file, const char *caller) {
+std::unique_ptr<Primitive> read_rectangle(BdfReader &file, const char *caller) {
   auto rectangle = std::make_unique<Rectangle>();
   if (!read_primitive_fields(file, caller, kRectangleBlock, rectangle->bounding_box,
                              [&](auto &f) { rectangle_fields(f, *rectangle); })) {

@@ -10,10 +10,10 @@ namespace qv {
 
 class Args;
 
-struct Rectangle : QvPrimitiveEntry {
-  Rectangle() : QvPrimitiveEntry(tok::RECTANGLE) {}
+struct Rectangle : Primitive {
+  Rectangle() : Primitive(tok::RECTANGLE) {}
 
-  void render() override;
+  void render(PolygonSink &sink) override;
   void list() const override;
   void write(BdfWriter &file) const override;
 
@@ -31,6 +31,6 @@ void alloc_rectangle(std::unique_ptr<Rectangle> rectangle);
 bool define_rectangle(Args &args);
 
 inline constexpr uint16_t kRectangleBlock = 0x420;
-std::unique_ptr<QvPrimitiveEntry> QV_Read_BDF_Rectangle(BdfReader &file, const char *caller);
+std::unique_ptr<Primitive> read_rectangle(BdfReader &file, const char *caller);
 
 }  // namespace qv

@@ -7,8 +7,8 @@
 
 namespace qv {
 
-void Revolve::render() {
-  const auto &defaults = qv_current_scene->opt.subdivisions;
+void Revolve::render(PolygonSink &sink) {
+  const auto &defaults = g_scene->opt.subdivisions;
   const int rings = rotation_subdivisions >= 1 ? rotation_subdivisions : defaults.revolve_rotation;
   vec<CurvePoint> curve = spline_curve(
       profile, basis, spline_subdivisions >= 1 ? spline_subdivisions : defaults.revolve_spline);
@@ -36,8 +36,8 @@ void Revolve::render() {
       sample.tangent_u = {-turn.sine, 0, -turn.cosine};
       sample.tangent_v = cross(sample.normal, sample.tangent_u);
       if (k > 0 && i > 0) {
-        emit_cell(rows.previous[i - 1], rows.current[i - 1], rows.current[i], rows.previous[i],
-                  defaults.triangles);
+        emit_cell(sink, rows.previous[i - 1], rows.current[i - 1], rows.current[i],
+                  rows.previous[i], defaults.triangles);
       }
     }
     rows.advance();
@@ -45,31 +45,31 @@ void Revolve::render() {
 }
 
 void Revolve::list() const {
-  QV_Printf("\t\tSurface of Revolution%s.\n", centered ? " (centered)" : "");
-  QV_Printf("\t\t\tAngle of rotation = %g degrees.\n", angle);
-  QV_Printf("\t\t\tSpline type = ");
+  print_text("\t\tSurface of Revolution%s.\n", centered ? " (centered)" : "");
+  print_text("\t\t\tAngle of rotation = %g degrees.\n", angle);
+  print_text("\t\t\tSpline type = ");
   print_token_word(basis.type);
-  QV_Printf(". Tension = %g.\n", basis.first);
+  print_text(". Tension = %g.\n", basis.first);
   if (rotation_subdivisions > 0) {
-    QV_Printf("\t\t\twith a rotation subdivision of %d\n", rotation_subdivisions);
+    print_text("\t\t\twith a rotation subdivision of %d\n", rotation_subdivisions);
   }
   if (spline_subdivisions > 0) {
-    QV_Printf("\t\t\twith a spline subdivision of %d\n", spline_subdivisions);
+    print_text("\t\t\twith a spline subdivision of %d\n", spline_subdivisions);
   }
   print_bounding_box(bounding_box);
   for (const QdVector &point : profile) {
-    QV_Printf("\t\t\tControl point %.4f %.4f\n", point.x, point.y);
+    print_text("\t\t\tControl point %.4f %.4f\n", point.x, point.y);
   }
 }
 
 void alloc_revolve_params(std::unique_ptr<Revolve> revolve) {
   if (!revolve->profile.empty()) {
-    std::optional<QvBoundingBox> drawn;
+    std::optional<BoundingBox> drawn;
     for (const QdVector &point : revolve->profile) update_bb(drawn, point);
     const float left = drawn->minimum.x, right = drawn->maximum.x;
     const float radius =
         revolve->centered ? right - left : std::max(std::abs(left), std::abs(right));
-    QvBoundingBox box = {{-radius, drawn->minimum.y, -radius}, {radius, drawn->maximum.y, radius}};
+    BoundingBox box = {{-radius, drawn->minimum.y, -radius}, {radius, drawn->maximum.y, radius}};
     // Cardinal splines swing out between their control points.
     if (revolve->basis.type == tok::CARDINAL) box.enlarge();
     revolve->bounding_box = box;
@@ -102,7 +102,7 @@ void Revolve::write(BdfWriter &file) const {
   file.bounding_box(bounding_box);
 }
 
-std::unique_ptr<QvPrimitiveEntry> QV_Read_BDF_Revolve(BdfReader &file, const char *caller) {
+std::unique_ptr<Primitive> read_revolve(BdfReader &file, const char *caller) {
   auto revolve = std::make_unique<Revolve>();
   const bool whole = file.read_block(caller, kRevolveBlock, [&](uint16_t opcode) {
     if (opcode == kControlPoint) {

@@ -7,10 +7,10 @@
 
 namespace qv {
 
-struct Revolve : QvPrimitiveEntry {
-  Revolve() : QvPrimitiveEntry(tok::REVOLVE) {}
+struct Revolve : Primitive {
+  Revolve() : Primitive(tok::REVOLVE) {}
 
-  void render() override;
+  void render(PolygonSink &sink) override;
   void list() const override;
   void write(BdfWriter &file) const override;
 
@@ -26,6 +26,6 @@ struct Revolve : QvPrimitiveEntry {
 void alloc_revolve_params(std::unique_ptr<Revolve> revolve);
 
 inline constexpr uint16_t kRevolveBlock = 0x434;
-std::unique_ptr<QvPrimitiveEntry> QV_Read_BDF_Revolve(BdfReader &file, const char *caller);
+std::unique_ptr<Primitive> read_revolve(BdfReader &file, const char *caller);
 
 }  // namespace qv

@@ -7,8 +7,8 @@
 
 namespace qv {
 
-Sphere::Sphere(const QvQuadricData &data)
-    : QvPrimitiveEntry(tok::SPHERE),
+Sphere::Sphere(const QuadricData &data)
+    : Primitive(tok::SPHERE),
       centre(data.first_point),
       radius(data.radius),
       angle(data.angle),
@@ -17,19 +17,19 @@ Sphere::Sphere(const QvQuadricData &data)
       v_subdivisions(data.v_subdivisions) {}
 
 void Sphere::write(BdfWriter &file) const {
-  QV_Write_BDF_SDC(file,
-                   {.kind = kind,
-                    .first_point = centre,
-                    .radius = radius,
-                    .angle = angle,
-                    .closed = closed,
-                    .u_subdivisions = u_subdivisions,
-                    .v_subdivisions = v_subdivisions},
-                   bounding_box);
+  write_quadric(file,
+                {.kind = kind,
+                 .first_point = centre,
+                 .radius = radius,
+                 .angle = angle,
+                 .closed = closed,
+                 .u_subdivisions = u_subdivisions,
+                 .v_subdivisions = v_subdivisions},
+                bounding_box);
 }
 
-void Sphere::render() {
-  const auto &defaults = qv_current_scene->opt.subdivisions;
+void Sphere::render(PolygonSink &sink) {
+  const auto &defaults = g_scene->opt.subdivisions;
   const int u = u_subdivisions >= 1 ? u_subdivisions : defaults.sphere_u;  // slices of a half turn
   const int v =
       v_subdivisions >= 1 ? v_subdivisions : defaults.sphere_v;  // bands, from pole to pole
@@ -55,21 +55,21 @@ void Sphere::render() {
     }
     for (int j = 0; i > 0 && j < v; ++j) {
       const GridSample *const old = &rows.previous[j], *const now = &rows.current[j];
-      emit_cell(old[0], old[1], now[1], now[0]);
-      if (walls && i == 1) emit_cut({&middle, &old[1], &old[0]});
-      if (walls && i == slices) emit_cut({&middle, &now[0], &now[1]});
+      emit_cell(sink, old[0], old[1], now[1], now[0]);
+      if (walls && i == 1) emit_cut(sink, {&middle, &old[1], &old[0]});
+      if (walls && i == slices) emit_cut(sink, {&middle, &now[0], &now[1]});
     }
     rows.advance();
   }
 }
 
 void Sphere::list() const {
-  QV_Printf("\t\tSphere, spin angle = %g degrees,\n", angle);
-  QV_Printf("\t\t\tof radius %.2f at ", radius);
+  print_text("\t\tSphere, spin angle = %g degrees,\n", angle);
+  print_text("\t\t\tof radius %.2f at ", radius);
   print_vector(centre, true);
-  if (u_subdivisions > 0) QV_Printf("\t\t\twith a u subdivision override of %d\n", u_subdivisions);
-  if (v_subdivisions > 0) QV_Printf("\t\t\twith a v subdivision override of %d\n", v_subdivisions);
-  if (closed) QV_Printf("\t\t\tand the surface is closed\n");
+  if (u_subdivisions > 0) print_text("\t\t\twith a u subdivision override of %d\n", u_subdivisions);
+  if (v_subdivisions > 0) print_text("\t\t\twith a v subdivision override of %d\n", v_subdivisions);
+  if (closed) print_text("\t\t\tand the surface is closed\n");
   print_bounding_box(bounding_box);
 }
 

@@ -7,11 +7,11 @@ namespace qv {
 
 class Args;
 
-struct Sphere : QvPrimitiveEntry {
-  Sphere() : QvPrimitiveEntry(tok::SPHERE) {}
-  explicit Sphere(const QvQuadricData &data);
+struct Sphere : Primitive {
+  Sphere() : Primitive(tok::SPHERE) {}
+  explicit Sphere(const QuadricData &data);
 
-  void render() override;
+  void render(PolygonSink &sink) override;
   void list() const override;
   void write(BdfWriter &file) const override;
 

@@ -41,7 +41,7 @@ BasisMatrix setup_bicubic_matrix(const SplineBasis &basis) {
                {t / 6, 1 - t / 3, t / 6, 0}}};
     }
     default:
-      QV_Fatal_Default_Reached("setup_bicubic_matrix()");
+      report_unknown_code("setup_bicubic_matrix()");
       return {};
   }
 }

@@ -43,8 +43,9 @@ QdVector direction(const Vector3d &v, const QdVector &otherwise) {
 /// Evaluates points of the surface.
 class SuperquadricShape {
  public:
-  explicit SuperquadricShape(const Superquadric &q)
-      : e1_(usable(q.e1)),
+  SuperquadricShape(const Superquadric &q, const PolygonWants &wants)
+      : has_directions_(wants.vertex_attributes || wants.tangents),
+        e1_(usable(q.e1)),
         e2_(usable(q.e2)),
         distance_(tube_distance(q)),
         half_twist_(q.twist * kPi / 360),
@@ -110,7 +111,7 @@ class SuperquadricShape {
       return Vector3d(d.x * scale_.x, d.y * scale_.y, d.z * scale_.z);
     };
     out.position = scaled(p).to_float();
-    if (!g_pipe_wants.vertex_attributes && !g_pipe_wants.tangents) return;
+    if (!has_directions_) return;
     u = scaled(u);
     v = scaled(v);
     out.normal = direction(cross(u, v), {0, bottom ? -1.0f : 1.0f, 0});
@@ -118,6 +119,7 @@ class SuperquadricShape {
     out.tangent_v = direction(v, {0, 1, 0});
   }
 
+  bool has_directions_;
   double e1_, e2_, distance_, half_twist_, half_taper_;
   Vector3d scale_;
 };
@@ -141,29 +143,29 @@ class CutFaces {
   }
 
   /// Closes the first row from below, or the last one from above.
-  void emit_end_of_rows(const GridSample *row, bool first) const {
+  void emit_end_of_rows(PolygonSink &sink, const GridSample *row, bool first) const {
     if (!(first ? cuts_first_ : cuts_last_)) return;
     for (size_t i = 0; i < last_; ++i) {
       const GridSample &a = row[first ? i : i + 1], &b = row[first ? i + 1 : i];
       if (middle_.empty()) {
         const GridSample axis = on_axis(a);
-        emit_cut({&a, &b, &axis});
+        emit_cut(sink, {&a, &b, &axis});
       } else {
-        emit_cut({&a, &b, &middle_[first ? i + 1 : i], &middle_[first ? i : i + 1]});
+        emit_cut(sink, {&a, &b, &middle_[first ? i + 1 : i], &middle_[first ? i : i + 1]});
       }
     }
   }
 
   /// Closes the sides between two rows.
-  void emit_sides(const GridSample *below, const GridSample *above) const {
+  void emit_sides(PolygonSink &sink, const GridSample *below, const GridSample *above) const {
     if (!cuts_u_) return;
     if (middle_.empty()) {
       const GridSample low = on_axis(below[0]), high = on_axis(above[0]);
-      emit_cut({&below[0], &low, &high, &above[0]});
-      emit_cut({&low, &below[last_], &above[last_], &high});
+      emit_cut(sink, {&below[0], &low, &high, &above[0]});
+      emit_cut(sink, {&low, &below[last_], &above[last_], &high});
     } else {
-      emit_cut({&above[0], &below[0], &middle_[0]});
-      emit_cut({&below[last_], &above[last_], &middle_[last_]});
+      emit_cut(sink, {&above[0], &below[0], &middle_[0]});
+      emit_cut(sink, {&below[last_], &above[last_], &middle_[last_]});
     }
   }
 
@@ -179,10 +181,10 @@ class CutFaces {
 
 }  // namespace
 
-void Superquadric::render() {
-  const auto &defaults = qv_current_scene->opt.subdivisions;
-  const SuperquadricShape shape(*this);
-  const bool smooth = g_pipe_wants.vertex_attributes;
+void Superquadric::render(PolygonSink &sink) {
+  const auto &defaults = g_scene->opt.subdivisions;
+  const SuperquadricShape shape(*this, sink.wants());
+  const bool smooth = sink.wants().vertex_attributes;
   // Pinched shapes need more steps to look smooth.
   constexpr double kPinched = 2.01;
   const int u_steps = (u_subdivisions >= 1 ? u_subdivisions : defaults.superquadric_u) *
@@ -211,35 +213,35 @@ void Superquadric::render() {
       if (i == 0 || j == 0) continue;
       const Corners corners = {&rows.previous[i], &rows.previous[i - 1], &rows.current[i - 1],
                                &sample};
-      smooth ? emit_surface(corners) : emit_cut(corners, nullptr, true);
+      smooth ? emit_surface(sink, corners) : emit_cut(sink, corners, nullptr, true);
     }
-    if (j == 0 || j == v_steps) cuts.emit_end_of_rows(rows.current, j == 0);
-    if (j > 0) cuts.emit_sides(rows.previous, rows.current);
+    if (j == 0 || j == v_steps) cuts.emit_end_of_rows(sink, rows.current, j == 0);
+    if (j > 0) cuts.emit_sides(sink, rows.previous, rows.current);
     rows.advance();
   }
 }
 
 void Superquadric::list() const {
-  QV_Printf("\t\tSuperquadric ");
+  print_text("\t\tSuperquadric ");
   print_token_word(model);
-  QV_Printf("\n");
+  print_text("\n");
   print_bounding_box(bounding_box);
-  if (model == tok::TOROID) QV_Printf("\t\t\tRadius = %g\n", radius);
+  if (model == tok::TOROID) print_text("\t\t\tRadius = %g\n", radius);
   const auto list_subdivisions = [](const char *name, int count) {
     if (count < 1) {
-      QV_Printf("\t\t\tSubdiv. in %s set by global subdiv parameter\n", name);
+      print_text("\t\t\tSubdiv. in %s set by global subdiv parameter\n", name);
     } else {
-      QV_Printf("\t\t\tSubdivisions in %s = %d\n", name, count);
+      print_text("\t\t\tSubdivisions in %s = %d\n", name, count);
     }
   };
   list_subdivisions("U", u_subdivisions);
   list_subdivisions("V", v_subdivisions);
-  QV_Printf("\t\t\te1 = %g, e2 = %g\n", e1, e2);
-  QV_Printf("\t\t\tTwist = %g degrees, taper = %g\n", twist, taper);
-  QV_Printf("\t\t\tu min = %g, u max = %g\n", u.minimum, u.maximum);
-  QV_Printf("\t\t\tv min = %g, v max = %g\n", v.minimum, v.maximum);
-  QV_Printf("\t\t\tScale factors = %g, %g, %g\n", scale.x, scale.y, scale.z);
-  if (closed) QV_Printf("\t\t\tSurface will be closed\n");
+  print_text("\t\t\te1 = %g, e2 = %g\n", e1, e2);
+  print_text("\t\t\tTwist = %g degrees, taper = %g\n", twist, taper);
+  print_text("\t\t\tu min = %g, u max = %g\n", u.minimum, u.maximum);
+  print_text("\t\t\tv min = %g, v max = %g\n", v.minimum, v.maximum);
+  print_text("\t\t\tScale factors = %g, %g, %g\n", scale.x, scale.y, scale.z);
+  if (closed) print_text("\t\t\tSurface will be closed\n");
 }
 
 // --- definition ----------------------------------------------------------------------------------
@@ -370,7 +372,7 @@ void Superquadric::write(BdfWriter &file) const {
                          [&](auto &f) { superquadric_fields(f, *this); });
 }
 
-std::unique_ptr<QvPrimitiveEntry> QV_Read_BDF_Superquadric(BdfReader &file, const char *caller) {
+std::unique_ptr<Primitive> read_superquadric(BdfReader &file, const char *caller) {
   auto q = std::make_unique<Superquadric>();
   if (!read_primitive_fields(file, caller, kSuperquadricBlock, q->bounding_box,
                              [&](auto &f) { superquadric_fields(f, *q); })) {

@@ -8,10 +8,10 @@
 
 namespace qv {
 
-struct Superquadric : QvPrimitiveEntry {
-  Superquadric() : QvPrimitiveEntry(tok::SUPERQUADRIC) {}
+struct Superquadric : Primitive {
+  Superquadric() : Primitive(tok::SUPERQUADRIC) {}
 
-  void render() override;
+  void render(PolygonSink &sink) override;
   void list() const override;
   void write(BdfWriter &file) const override;
 
@@ -49,6 +49,6 @@ void alloc_superquadric(std::unique_ptr<Superquadric> superquadric);
 bool define_superquadric(Args &args);
 
 inline constexpr uint16_t kSuperquadricBlock = 0x42a;
-std::unique_ptr<QvPrimitiveEntry> QV_Read_BDF_Superquadric(BdfReader &file, const char *caller);
+std::unique_ptr<Primitive> read_superquadric(BdfReader &file, const char *caller);
 
 }  // namespace qv

@@ -166,7 +166,7 @@ TessError Tessellator::triangulate(vec<Triangle> &triangles) const {
   return TessError::none;
 }
 
-void TesselatorError(TessError error) {
+void report_tessellator_error(TessError error) {
   constexpr const char *kCaller = "TesselatorError()";
   constexpr ReportLabel<const char *> kLabels[] = {
       "ERR_TESS1", "ERR_TESS2", "ERR_TESS3", "ERR_TESS4", "ERR_TESS5", "ERR_TESS6", "ERR_TESS7",

@@ -28,7 +28,7 @@ enum class TessError {
 };
 
 /// Tells the host why a polygon is missing.
-void TesselatorError(TessError error);
+void report_tessellator_error(TessError error);
 
 /// The numbers of its corners, in the order in which they were added, from 0.
 using Triangle = std::array<int32_t, 3>;

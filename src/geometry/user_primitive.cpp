@@ -7,7 +7,7 @@
 #include "core/report.h"
 #include "geometry/capture.h"
 #include "geometry/convert.h"
-#include "geometry/pipeline.h"
+#include "geometry/polygon_sink.h"
 #include "geometry/primitive_command.h"
 #include "geometry/user_primitive_cycle.h"
 #include "scene/scene.h"
@@ -39,17 +39,11 @@ class CornerValues {
   vec<T> values_;
 };
 
-/// Hands the polygons of one primitive to the pipeline.
+/// Sends the polygons of one primitive.
 class UserPrimitiveRenderer {
  public:
-  explicit UserPrimitiveRenderer(UdpCycle &cycle)
-      : cycle_(cycle),
-        wireframe_(qv_current_scene->opt.render_level == tok::WIREFRAME),
-        switches_surfaces_(!(wireframe_ && qv_current_scene->opt.fast_wireframe)),
-        inherited_(active_delivery() && current_surface() ? current_surface()
-                                                          : inherited_surface()),
-        own_colours_only_(g_pipe_wants.colour == kNoColour),
-        colour_(g_pipe_wants.colour) {}
+  UserPrimitiveRenderer(UdpCycle &cycle, PolygonSink &sink)
+      : cycle_(cycle), sink_(sink), wants_(sink.wants()), colour_(wants_.colour) {}
 
   void run() {
     constexpr uint16_t kPolygonWants = QV_UDP_WANTS_COLOUR | QV_UDP_WANTS_OPACITY |
@@ -67,7 +61,7 @@ class UserPrimitiveRenderer {
       }
     }
     if (cycle_.contours() == 0 && !cycle_.failed()) {
-      report(Severity::error, "ERR_UDP_NO_POLYS", kCaller, current_instance_name());
+      report(Severity::error, "ERR_UDP_NO_POLYS", kCaller, sink_.instance_name());
     }
   }
 
@@ -85,16 +79,15 @@ class UserPrimitiveRenderer {
   }
 
   void use_surface(const char *name) {
-    if (!switches_surfaces_) return;
-    Surface_Type *const surface = lookup_surface(name);
+    if (!wants_.surfaces) return;
+    Surface *const surface = lookup_surface(name);
     if (!surface) {
       report(Severity::error, "ERR_UDP_NO_SURF", kCaller, name, cycle_.contours(),
-             current_instance_name());
+             sink_.instance_name());
     } else if (surface != surface_) {
       surface_ = surface;
-      setup_surface_for_render(surface->name == kInheritedSurface ? *inherited_ : *surface);
-      if (own_colours_only_) g_pipe_wants.colour = kNoColour;
-      colour_ = g_pipe_wants.colour;
+      sink_.set_surface(surface->name == kInheritedSurface ? sink_.inherited_surface() : *surface);
+      colour_ = wants_.colour;
     }
   }
 
@@ -108,11 +101,11 @@ class UserPrimitiveRenderer {
 
   uint16_t wanted() const {
     int wanted = 0;
-    if (g_pipe_wants.vertex_attributes) {
+    if (wants_.vertex_attributes) {
       wanted |= QV_UDP_WANTS_NORMAL | QV_UDP_WANTS_COLOUR | QV_UDP_WANTS_OPACITY;
     }
-    if (g_pipe_wants.uv) wanted |= QV_UDP_WANTS_TEXTURE;
-    if (g_pipe_wants.tangents) wanted |= QV_UDP_WANTS_TANGENT_U | QV_UDP_WANTS_TANGENT_V;
+    if (wants_.uv) wanted |= QV_UDP_WANTS_TEXTURE;
+    if (wants_.tangents) wanted |= QV_UDP_WANTS_TANGENT_U | QV_UDP_WANTS_TANGENT_V;
     return static_cast<uint16_t>(wanted);
   }
 
@@ -144,14 +137,13 @@ class UserPrimitiveRenderer {
     }
   }
 
-  /// False when the pipeline has dropped the contour.
+  /// False when the contour was dropped.
   bool send() {
     const size_t size = vertices_.size();
-    const PipeWants &wants = g_pipe_wants;
-    PipeArrays &arrays = pipe_reserve(static_cast<int>(size));
-    QvPipePoly poly = init_pipe_poly(static_cast<int>(size));
+    PolygonArrays &arrays = sink_.reserve(static_cast<int>(size));
+    QvPipePoly poly = sink_.new_polygon(static_cast<int>(size));
     std::ranges::copy(vertices_, arrays.vertices.begin());
-    if (wants.vertex_attributes) {
+    if (wants_.vertex_attributes) {
       std::ranges::copy(colours_, arrays.colours.begin());
       poly.num_colours = poly.num_vertices;
       if (normals_.copy_to(arrays.normals, size)) poly.num_normals = poly.num_vertices;
@@ -160,25 +152,24 @@ class UserPrimitiveRenderer {
       poly.num_colours = 1;
     }
     poly.texture_kinds = 0xc0;
-    poly.has_uv = wants.uv && texcoords_.copy_to(arrays.texcoords, size);
-    poly.has_tangents = wants.tangents && tangents_u_.copy_to(arrays.tangents_u, size) &&
+    poly.has_uv = wants_.uv && texcoords_.copy_to(arrays.texcoords, size);
+    poly.has_tangents = wants_.tangents && tangents_u_.copy_to(arrays.tangents_u, size) &&
                         tangents_v_.copy_to(arrays.tangents_v, size);
-    poly.closed = !(wireframe_ && size == 2);
+    poly.closed = !(wants_.lines && size == 2);
     poly.is_hole = cycle_.is_hole();
     poly.hole_vertex_count = cycle_.hole_follows();
     if (cycle_.hole_follows() && !cycle_.is_hole() && !plane_normal_) {
       polygon_normal_newell(vertices_, plane_normal_.emplace());
     }
     if (cycle_.is_hole() || cycle_.hole_follows()) poly.plane_normal = &*plane_normal_;
-    return render_polygon(poly);
+    return sink_.send(poly);
   }
 
   UdpCycle &cycle_;
-  const bool wireframe_, switches_surfaces_;
-  Surface_Type *const inherited_;
-  const bool own_colours_only_;
-  Surface_Type *surface_ = nullptr;  ///< last named
-  QvRgba colour_;                    ///< in force
+  PolygonSink &sink_;
+  const PolygonWants &wants_;
+  Surface *surface_ = nullptr;  ///< last named
+  QvRgba colour_;               ///< in force
   std::optional<QvRgba> polygon_colour_;
   std::optional<QdVector> plane_normal_;
 
@@ -200,20 +191,20 @@ UserPrimitive::~UserPrimitive() {
   }
 }
 
-void UserPrimitive::render() {
-  if (!data.callback || !Compute_UserDefPrim_SmoothedNormals(data)) return;
-  UdpCycle cycle(data, UserPrimitiveRenderer::kCaller);
-  if (!cycle.Init_UserDefined_Callback()) return;
-  UserPrimitiveRenderer(cycle).run();
-  cycle.Shutdown_UserDefined_Callback();
+void UserPrimitive::render(PolygonSink &sink) {
+  if (!data.callback || !smooth_user_primitive(data, sink)) return;
+  UdpCycle cycle(data, UserPrimitiveRenderer::kCaller, sink.instance_name());
+  if (!cycle.begin()) return;
+  UserPrimitiveRenderer(cycle, sink).run();
+  cycle.end();
 }
 
-std::optional<QvBoundingBox> UserPrimitive::bounds(bool enumerate) {
+std::optional<BoundingBox> UserPrimitive::bounds(bool enumerate) {
   if (!data.callback) return std::nullopt;
   UdpCycle cycle(data, "userdefined_prim_bbox()");
-  if (!cycle.Init_UserDefined_Callback()) return std::nullopt;
+  if (!cycle.begin()) return std::nullopt;
 
-  std::optional<QvBoundingBox> box;
+  std::optional<BoundingBox> box;
   const bool answered = cycle.send(QV_UDP_BOX);
   const QdVector *const minimum = cycle.value(QV_UDP_HAS_BOX, cycle.request().box_minimum);
   const QdVector *const maximum = cycle.value(QV_UDP_HAS_BOX, cycle.request().box_maximum);
@@ -227,17 +218,17 @@ std::optional<QvBoundingBox> UserPrimitive::bounds(bool enumerate) {
       while (cycle.next_vertex()) update_bb(box, *cycle.request().vertex);
     }
   }
-  return cycle.Shutdown_UserDefined_Callback() ? box : std::nullopt;
+  return cycle.end() ? box : std::nullopt;
 }
 
-std::optional<SurfacePlane> userdefined_prim_query(UserPrimitive &primitive,
-                                                   const Surface_Type &surface, bool &has_others) {
+std::optional<SurfacePlane> userdefined_prim_query(UserPrimitive &primitive, const Surface &surface,
+                                                   bool &has_others) {
   constexpr uint16_t kWants = QV_UDP_WANTS_SURFACE | QV_UDP_WANTS_PLANE_NORMAL;
   constexpr size_t kEnoughPoints = 25;
   has_others = false;
   if (!primitive.data.callback) return std::nullopt;
   UdpCycle cycle(primitive.data, "userdefined_prim_query()");
-  if (!cycle.Init_UserDefined_Callback()) return std::nullopt;
+  if (!cycle.begin()) return std::nullopt;
 
   std::optional<SurfacePlane> found;
   bool matches = false, some_inherit = false;
@@ -266,20 +257,20 @@ std::optional<SurfacePlane> userdefined_prim_query(UserPrimitive &primitive,
     }
   }
   if (matches) has_others = false;
-  return cycle.Shutdown_UserDefined_Callback() ? found : std::nullopt;
+  return cycle.end() ? found : std::nullopt;
 }
 
 void UserPrimitive::list() const {
-  QV_Printf("\t\tUser defined primitive,\n");
-  QV_Printf("\t\t\tFunction callback address = %p\n", reinterpret_cast<void *>(data.callback));
-  QV_Printf("\t\t\tUser-defined pointer # 1 = %ld\n", static_cast<long>(data.user1));
-  QV_Printf("\t\t\tUser-defined pointer # 2 = %ld\n", static_cast<long>(data.user2));
+  print_text("\t\tUser defined primitive,\n");
+  print_text("\t\t\tFunction callback address = %p\n", reinterpret_cast<void *>(data.callback));
+  print_text("\t\t\tUser-defined pointer # 1 = %ld\n", static_cast<long>(data.user1));
+  print_text("\t\t\tUser-defined pointer # 2 = %ld\n", static_cast<long>(data.user2));
 }
 
 void UserPrimitive::write(BdfWriter &file) const {
   // Its polygons come from the host, who may change his two words with every request.
   auto &self = const_cast<UserPrimitive &>(*this);
-  const std::optional<QvIndexedPolygonsData> mesh = convert_to_mesh(self);
+  const std::optional<Mesh> mesh = convert_to_mesh(self);
   if (!mesh) {
     file.fail();
   } else if (!mesh->empty()) {
@@ -296,7 +287,8 @@ bool define_userdefined(Args &args) {
       !args.end_list()) {
     return false;
   }
-  add_primitive<UserPrimitive>(QvUdpData{reinterpret_cast<QvUdpCallback>(callback), user1, user2});
+  add_primitive<UserPrimitive>(
+      UserPrimitiveData{reinterpret_cast<QvUdpCallback>(callback), user1, user2});
   return true;
 }
 

@@ -8,24 +8,24 @@
 
 namespace qv {
 
-struct QvUdpData {
+struct UserPrimitiveData {
   QvUdpCallback callback = nullptr;
   intptr_t user1 = 0, user2 = 0;  ///< the host's; it may change them with every request
   bool initialised = false;       ///< it has started a cycle of requests at least once
   bool busy = false;              ///< and is in one now
 };
 
-struct UserPrimitive : QvPrimitiveEntry {
-  explicit UserPrimitive(const QvUdpData &data) : QvPrimitiveEntry(tok::USERDEFINED), data(data) {}
+struct UserPrimitive : Primitive {
+  explicit UserPrimitive(const UserPrimitiveData &data) : Primitive(tok::USERDEFINED), data(data) {}
   ~UserPrimitive() override;
 
-  void render() override;
-  std::optional<QvBoundingBox> bounds(bool enumerate) override;
+  void render(PolygonSink &sink) override;
+  std::optional<BoundingBox> bounds(bool enumerate) override;
   void list() const override;
   /// Scene files keep it as a mesh.
   void write(BdfWriter &file) const override;
 
-  QvUdpData data;
+  UserPrimitiveData data;
 };
 
 struct SurfacePlane {
@@ -33,8 +33,8 @@ struct SurfacePlane {
 };
 /// The plane of the first polygon that names a surface and has a plane. `has_others` tells whether
 /// polygons name other surfaces instead, before any inherits its own.
-std::optional<SurfacePlane> userdefined_prim_query(UserPrimitive &primitive,
-                                                   const Surface_Type &surface, bool &has_others);
+std::optional<SurfacePlane> userdefined_prim_query(UserPrimitive &primitive, const Surface &surface,
+                                                   bool &has_others);
 
 bool define_userdefined(Args &args);
 

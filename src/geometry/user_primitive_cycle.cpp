@@ -3,11 +3,11 @@
 #include "core/library.h"
 #include "core/report.h"
 #include "geometry/mesh.h"
-#include "geometry/pipeline.h"
 
 namespace qv {
 
-UdpCycle::UdpCycle(QvUdpData &data, const char *caller) : data_(data), caller_(caller) {}
+UdpCycle::UdpCycle(UserPrimitiveData &data, const char *caller, const char *instance)
+    : data_(data), caller_(caller), instance_(instance) {}
 
 UdpCycle::~UdpCycle() {
   if (owns_) data_.busy = false;
@@ -25,7 +25,7 @@ bool UdpCycle::send(uint16_t code, uint16_t wanted) {
   return request_.status == QV_UDP_OK;
 }
 
-bool UdpCycle::Init_UserDefined_Callback() {
+bool UdpCycle::begin() {
   // A callback may ask for its own primitive's box, which would ask the callback.
   if (!data_.busy) {
     owns_ = data_.busy = true;
@@ -34,14 +34,13 @@ bool UdpCycle::Init_UserDefined_Callback() {
       return true;
     }
   }
-  report(Severity::error, "ERR_UDP_INIT", "Init_UserDefined_Callback()", current_instance_name());
+  report(Severity::error, "ERR_UDP_INIT", "Init_UserDefined_Callback()", instance_);
   return false;
 }
 
-bool UdpCycle::Shutdown_UserDefined_Callback() {
+bool UdpCycle::end() {
   if (!send(QV_UDP_SHUTDOWN)) {
-    report(Severity::error, "ERR_UDP_SHUTDOWN", "Shutdown_UserDefined_Callback()",
-           current_instance_name());
+    report(Severity::error, "ERR_UDP_SHUTDOWN", "Shutdown_UserDefined_Callback()", instance_);
     failed_ = true;
   }
   return !failed_;
@@ -52,7 +51,7 @@ void UdpCycle::check_interrupt() {
   constexpr int kContoursBetweenPolls = 500;
   if (contours_ % kContoursBetweenPolls != 0 || !check_user_interrupt(-1, -1)) return;
   failed_ = true;
-  report(is_pipeline_open() ? Severity::fatal : Severity::error, "FATAL_USER_ABORT", caller_);
+  report(is_rendering() ? Severity::fatal : Severity::error, "FATAL_USER_ABORT", caller_);
 }
 
 bool UdpCycle::next_contour(uint16_t wanted) {
@@ -64,7 +63,6 @@ bool UdpCycle::next_contour(uint16_t wanted) {
     if (is_last_polygon_) return false;
     send(QV_UDP_POLYGON, wanted);
   }
-  const char *const instance = current_instance_name();
   switch (request_.status) {
     case QV_UDP_NO_MORE:
       return false;
@@ -78,11 +76,11 @@ bool UdpCycle::next_contour(uint16_t wanted) {
       check_interrupt();
       return !failed_;
     case QV_UDP_FAILED:
-      report(Severity::error, "ERR_UDP_BAD_POLY", caller_, contours_ + 1, instance);
+      report(Severity::error, "ERR_UDP_BAD_POLY", caller_, contours_ + 1, instance_);
       break;
     default:
       report(Severity::error, "ERR_UDP_BAD_STATUS", caller_, request_.status, contours_ + 1,
-             instance);
+             instance_);
   }
   failed_ = true;
   return false;
@@ -90,7 +88,6 @@ bool UdpCycle::next_contour(uint16_t wanted) {
 
 bool UdpCycle::next_vertex(uint16_t wanted) {
   if (failed_) return false;
-  const char *const instance = current_instance_name();
   if (!contour_ended_) {
     send(QV_UDP_VERTEX, wanted);
     switch (request_.status) {
@@ -107,7 +104,7 @@ bool UdpCycle::next_vertex(uint16_t wanted) {
         }
         [[fallthrough]];
       case QV_UDP_FAILED:
-        report(Severity::error, "ERR_UDP_BAD_VTX", caller_, vertices_ + 1, contours_, instance);
+        report(Severity::error, "ERR_UDP_BAD_VTX", caller_, vertices_ + 1, contours_, instance_);
         failed_ = true;
         return false;
       case QV_UDP_NO_MORE:
@@ -115,13 +112,13 @@ bool UdpCycle::next_vertex(uint16_t wanted) {
         break;
       default:
         report(Severity::error, "ERR_UDP_BAD_STATUS_VTX", caller_, request_.status, vertices_ + 1,
-               contours_, instance);
+               contours_, instance_);
         failed_ = true;
         return false;
     }
   }
   if (vertices_ < 2) {
-    report(Severity::error, "ERR_UDP_2FEW_VERT", caller_, contours_, instance);
+    report(Severity::error, "ERR_UDP_2FEW_VERT", caller_, contours_, instance_);
     failed_ = true;
   }
   return false;

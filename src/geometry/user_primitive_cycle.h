@@ -1,11 +1,11 @@
 // The requests to the host of a user-defined primitive, in their order:
 //
 //   UdpCycle cycle(data, "caller()");
-//   if (!cycle.Init_UserDefined_Callback()) return;
+//   if (!cycle.begin()) return;
 //   while (cycle.next_contour()) {
 //     while (cycle.next_vertex()) use(*cycle.request().vertex);
 //   }
-//   if (cycle.Shutdown_UserDefined_Callback()) ...
+//   if (cycle.end()) ...
 #pragma once
 
 #include "geometry/user_primitive.h"
@@ -14,14 +14,15 @@ namespace qv {
 
 class UdpCycle {
  public:
-  UdpCycle(QvUdpData &data, const char *caller);
+  /// `caller` and `instance` are for reports.
+  UdpCycle(UserPrimitiveData &data, const char *caller, const char *instance = "none");
   ~UdpCycle();
   UdpCycle(const UdpCycle &) = delete;
 
   /// False after a report. Then there is nothing to shut down.
-  bool Init_UserDefined_Callback();
+  bool begin();
   /// False after a report, now or in the cycle.
-  bool Shutdown_UserDefined_Callback();
+  bool end();
 
   /// False unless the host answers with status 0.
   bool send(uint16_t code, uint16_t wanted = 0);
@@ -52,8 +53,8 @@ class UdpCycle {
  private:
   void check_interrupt();
 
-  QvUdpData &data_;
-  const char *const caller_;
+  UserPrimitiveData &data_;
+  const char *const caller_, *const instance_;
   QvUdpRequest request_ = {};
   int32_t contours_ = 0;
   int32_t vertices_ = 0;  ///< of the current contour
@@ -65,6 +66,6 @@ class UdpCycle {
 
 /// Lets the host have the vertices welded and the normals smoothed before it delivers the polygons.
 /// False after a report.
-bool Compute_UserDefPrim_SmoothedNormals(QvUdpData &data);
+bool smooth_user_primitive(UserPrimitiveData &data, const PolygonSink &sink);
 
 }  // namespace qv

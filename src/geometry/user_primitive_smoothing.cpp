@@ -4,9 +4,8 @@
 #include "core/report.h"
 #include "geometry/host_arrays.h"
 #include "geometry/mesh_operations.h"
-#include "geometry/pipeline.h"
+#include "geometry/polygon_sink.h"
 #include "geometry/user_primitive_cycle.h"
-#include "scene/scene.h"
 
 namespace qv {
 
@@ -15,15 +14,15 @@ namespace {
 constexpr char kCaller[] = "Compute_UserDefPrim_SmoothedNormals()";
 
 /// False after a report.
-bool check_processing(const QvUdpRequest &answer) {
-  const auto refuse = [](ReportLabel<const char *, int, const char *> label) {
+bool check_processing(const QvUdpRequest &answer, const char *instance) {
+  const auto refuse = [&](ReportLabel<const char *, int, const char *> label) {
     constexpr const char *kName = kCaller;
-    report(Severity::error, label, kName, 1, current_instance_name());
+    report(Severity::error, label, kName, 1, instance);
     return false;
   };
   const int mask = answer.processing;
   if (!(mask & (QV_UDP_WELD_VERTICES | QV_UDP_SMOOTH_NORMALS | QV_UDP_WELD_NORMALS))) {
-    report(Severity::error, "ERR_UDP_PROC_BADMSK", kCaller, current_instance_name());
+    report(Severity::error, "ERR_UDP_PROC_BADMSK", kCaller, instance);
     return false;
   }
   if (mask & QV_UDP_SMOOTH_NORMALS && !(answer.angle >= 0 && answer.angle <= 180)) {
@@ -39,8 +38,8 @@ bool check_processing(const QvUdpRequest &answer) {
 }
 
 /// Collects the host's polygons. Empty after a report.
-QvIndexedPolygonsData collect_polygons(UdpCycle &cycle) {
-  QvIndexedPolygonsData mesh;
+Mesh collect_polygons(UdpCycle &cycle, const char *instance) {
+  Mesh mesh;
   vec<QdVector> &vertices = mesh[kVertices].data;
   vec<int32_t> &indices = mesh[kVertices].indices;
   size_t first = 0;  // index of the polygon under way
@@ -56,7 +55,7 @@ QvIndexedPolygonsData collect_polygons(UdpCycle &cycle) {
     }
     const size_t size = indices.size() - first;
     if (size > kMaxCorners || indices.size() > INT32_MAX) {
-      report(Severity::error, "ERR_UDP_MEM", kCaller, current_instance_name());
+      report(Severity::error, "ERR_UDP_MEM", kCaller, instance);
       cycle.fail();
     } else if (!cycle.hole_follows()) {
       mesh.sizes.push_back(static_cast<uint16_t>(size));
@@ -64,7 +63,7 @@ QvIndexedPolygonsData collect_polygons(UdpCycle &cycle) {
   }
   if (cycle.failed()) return {};
   if (mesh.empty()) {
-    report(Severity::error, "ERR_UDP_NO_POLYS", kCaller, current_instance_name());
+    report(Severity::error, "ERR_UDP_NO_POLYS", kCaller, instance);
   }
   return mesh;
 }
@@ -74,7 +73,7 @@ struct Processed {
 };
 
 /// Nothing after an interrupt.
-std::optional<Processed> process(QvIndexedPolygonsData &mesh, const QvUdpRequest &wanted) {
+std::optional<Processed> process(Mesh &mesh, const QvUdpRequest &wanted) {
   Processed done;
   // The host goes by his own polygons, so all of them stay, also those that lose their area.
   if (wanted.processing & QV_UDP_WELD_VERTICES) {
@@ -115,7 +114,7 @@ class Offer {
 };
 
 /// Hands the results over; false after a report.
-bool deliver(UdpCycle &cycle, const QvIndexedPolygonsData &mesh, const Processed &done) {
+bool deliver(UdpCycle &cycle, const Mesh &mesh, const Processed &done, const char *instance) {
   const auto data_if = [&](bool wanted, MeshChannelId id) {
     return wanted ? std::span<const QdVector>(mesh[id].data) : std::span<const QdVector>();
   };
@@ -130,48 +129,44 @@ bool deliver(UdpCycle &cycle, const QvIndexedPolygonsData &mesh, const Processed
   const Offer normal_indices(request.normal_indices, indices_if(done.has_normals, kNormals));
   if (!sizes.is_complete() || !vertices.is_complete() || !vertex_indices.is_complete() ||
       !normals.is_complete() || !normal_indices.is_complete()) {
-    report(Severity::error, "ERR_UDP_MEM", kCaller, current_instance_name());
+    report(Severity::error, "ERR_UDP_MEM", kCaller, instance);
     return false;
   }
   if (cycle.send(QV_UDP_PROCESSED)) return true;
-  report(Severity::error, "ERR_UDP_PROC_RESULT", kCaller, current_instance_name());
+  report(Severity::error, "ERR_UDP_PROC_RESULT", kCaller, instance);
   return false;
 }
 
 enum class Outcome { done, failed, interrupted };
 
-Outcome smooth(UdpCycle &cycle) {
+Outcome smooth(UdpCycle &cycle, const PolygonSink &sink) {
+  const char *const instance = sink.instance_name();
   if (!cycle.send(QV_UDP_PROCESSING)) {
-    report(Severity::error, "ERR_UDP_PROC_REQ", kCaller, current_instance_name());
+    report(Severity::error, "ERR_UDP_PROC_REQ", kCaller, instance);
     return Outcome::failed;
   }
   const QvUdpRequest wanted = cycle.request();
   if (wanted.processing == 0) return Outcome::done;
-  if (!check_processing(wanted)) return Outcome::failed;
-  QvIndexedPolygonsData mesh = collect_polygons(cycle);
+  if (!check_processing(wanted, instance)) return Outcome::failed;
+  Mesh mesh = collect_polygons(cycle, instance);
   if (mesh.empty()) return Outcome::failed;
   Processed done;
-  // Polygons that are only collected go as the host has them.
-  if (!active_delivery()) {
+  if (!sink.wants().as_defined) {
     const auto result = process(mesh, wanted);
     if (!result) return Outcome::interrupted;
     done = *result;
   }
-  return deliver(cycle, mesh, done) ? Outcome::done : Outcome::failed;
+  return deliver(cycle, mesh, done, instance) ? Outcome::done : Outcome::failed;
 }
 
 }  // namespace
 
-bool Compute_UserDefPrim_SmoothedNormals(QvUdpData &data) {
-  const Code level = qv_current_scene->opt.render_level;
-  if (level == tok::WIREFRAME || level == tok::SHADOWMAP ||
-      (level == tok::HIDDENRAS && !active_delivery())) {
-    return true;
-  }
-  UdpCycle cycle(data, kCaller);
-  if (!cycle.Init_UserDefined_Callback()) return false;
-  const Outcome outcome = smooth(cycle);
-  const bool shut_down = cycle.Shutdown_UserDefined_Callback();
+bool smooth_user_primitive(UserPrimitiveData &data, const PolygonSink &sink) {
+  if (!sink.wants().smoothing) return true;
+  UdpCycle cycle(data, kCaller, sink.instance_name());
+  if (!cycle.begin()) return false;
+  const Outcome outcome = smooth(cycle, sink);
+  const bool shut_down = cycle.end();
   if (outcome == Outcome::interrupted) report(Severity::fatal, "FATAL_USER_ABORT", kCaller);
   return shut_down && outcome == Outcome::done;
 }

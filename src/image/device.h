@@ -3,60 +3,54 @@
 
 #include <cstdio>
 
-#include "quivex/image.h"
+#include "core/memory.h"
 #include "image/output.h"
+#include "image/resolution.h"
 #include "scene/scene.h"
 
 namespace qv {
 
-// --- the size of the image -----------------------------------------------------------------------
-
-/// What compute_output_resolution settles beside the sizes in the render state.
-struct OutputFit {
-  float pixel_aspect = 1;
-  float x_scale = 1, y_scale = 1;  ///< the camera's window grows by them to fill the image
-};
-extern OutputFit g_output_fit;
-
-/// Decides the size of the image from the active camera, the scene's resolution, the driver's wish
-/// (or null) and the fallbacks, in this order.
-void compute_output_resolution(const QvOutputDriver *driver, int x, int y, float pixel_aspect);
-
-/// The size of the image that Qv_Image_Save is writing.
-struct ImageSaveSize {
-  int width = 0, height = 0;
-};
-extern ImageSaveSize g_image_save_size;
-
 // --- an image from its opening to its end --------------------------------------------------------
 
 /// Opens every enabled output driver, or the file of the display mode. False after a report; then
-/// nothing is left open. What is still open of an earlier image is closed first.
-bool open_output_device();
+/// nothing is left open. What is still open of an earlier image is closed first. Drivers that want
+/// to know the background are told that colour.
+bool open_output_device(const SceneOptions &options, const SizeRules &size,
+                        const SizeWish &wish = {}, const QvRgba &background = {0, 0, 0, 0});
+/// The size of the image, which its drivers may have wished for.
+const ImageSize &output_size();
 
 /// Ends an image. False after a driver or a file has failed.
 bool flush_output_device();
 
+/// True while an image of a fixed size is open: one that is saved without a render.
+bool is_saving_image();
+
 /// The file of a display mode that writes one; null for the others.
 FILE *output_device_file();
 
-/// One finished row, premultiplied by alpha, over the background; null shows the background only.
-/// Rows count from 0 at the bottom. `frame_row` differs from `row` only in field rendering.
-void DrawScanLine(int row, int frame_row, const QvRgba *line);
+/// Finished pixels, premultiplied by alpha.
+struct ImageRow {
+  vec<QdColor> colours;
+  vec<float> alphas;
+  bool constant = false;  ///< the first pixel stands for all of them
 
-/// The colour that set_pixel draws in. The renderers write it.
-extern QvRgba qv_current_colour;
+  explicit ImageRow(int width = 0) : colours(width), alphas(width) {}
+  void set(int x, const QvRgba &colour) {
+    colours[x] = {colour.r, colour.g, colour.b};
+    alphas[x] = colour.a;
+  }
+};
+/// Rows count from 0 at the bottom.
+void output_row(int row, const ImageRow &pixels);
 
-/// Draws a run of pixels in the current colour. `rows_given`: drivers that take whole rows have it.
-void set_pixel(int x, int y, int count, bool rows_given);
-void QV_Set_Device_Color(const QvRgba &colour, bool foreground);
+/// Draws a run of pixels. `rows_given`: drivers that take whole rows have it.
+void set_pixel(int x, int y, int count, const QvRgba &colour, bool rows_given);
+void set_device_colour(const QvRgba &colour, bool foreground);
 void clear_window();
 
 /// True when output goes to drivers and every opened one can set single pixels.
 bool all_drivers_set_pixels();
-
-/// The background's colour at a place of the image, x and y from 0 to 1, without fog and mist.
-QvRgba background_colour(float x, float y);
 
 /// Writes a black picture of the image's size, in the display mode `raster` only.
 void save_window(const char *file_name, Code display_mode);
@@ -68,9 +62,8 @@ void save_window(const char *file_name, Code display_mode);
 void notify_config_change(QvOdConfig &config);
 
 /// Reports and repairs values that a driver has given of itself.
-void QV_Check_Output_Driver_Variables(const OutputDriver &driver, QdInt &x_resolution,
-                                      QdInt &y_resolution, QdFloat &pixel_aspect,
-                                      QdInt &colour_count, QdInt &origin_mode);
+void check_driver_values(const OutputDriver &driver, QdInt &x_resolution, QdInt &y_resolution,
+                         QdFloat &pixel_aspect, QdInt &colour_count, QdInt &origin_mode);
 
 /// True when the image about to begin is to reach this driver as palette indices. Valid in the
 /// driver's initialize, once it has reported its number of colours.

@@ -150,7 +150,7 @@ class PaletteMap {
         last_(std::clamp(record.colour_count, 1, UINT16_MAX + 1) - 1),
         grey_(record.colormap.grey_map),
         dithered_(record.colormap.matrices_ready && record.colormap.dither &&
-                  !qv_render_state.wireframe) {}
+                  !g_render_state.wireframe) {}
 
   uint16_t index(int x, int y, const QdColor &colour) const {
     return static_cast<uint16_t>(
@@ -199,7 +199,7 @@ bool setup_generic_colormap(OutputDriver &driver) {
   std::ranges::copy(shades, map.used_shades);
   free_dither_tables(driver);
   // More shades than a byte has values need no dithering.
-  if (map.dither && !qv_render_state.wireframe && is_in_range(shades, kMaxShades)) {
+  if (map.dither && !g_render_state.wireframe && is_in_range(shades, kMaxShades)) {
     make_dither_tables(shades, driver);
   }
   std::vector<QdColor> palette(palette_size(grey, shades));
@@ -227,7 +227,7 @@ using namespace qv;
 void Qv_Generic_Colormap_Setup() {
   const char *caller = "Qv_Generic_Colormap_Setup()";
   api_entry_check(caller);
-  const QvOutputDriver *record = qv_render_state.current_driver;
+  const QvOutputDriver *record = g_render_state.current_driver;
   if (record) {
     setup_generic_colormap(OutputDriver::of(*record));
   } else {
@@ -237,13 +237,13 @@ void Qv_Generic_Colormap_Setup() {
 
 void Qv_Generic_Colormap_Shutdown() {
   api_entry_check("Qv_Generic_Colormap_Shutdown()");
-  const QvOutputDriver *record = qv_render_state.current_driver;
+  const QvOutputDriver *record = g_render_state.current_driver;
   if (record) free_dither_tables(OutputDriver::of(*record));
 }
 
 uint16_t Qv_Generic_Map_Color(QdInt x, QdInt y, const QdColor *colour) {
   api_entry_check("Qv_Generic_Map_Color()");
-  const QvOutputDriver *record = qv_render_state.current_driver;
+  const QvOutputDriver *record = g_render_state.current_driver;
   return record ? PaletteMap(*record).index(x, y, *colour) : 0;
 }
 

@@ -19,8 +19,8 @@ inline void report_driver(Severity severity, DriverLabel label, const char *call
 template <class Callback, class... Args>
 bool call_driver(OutputDriver &driver, Callback callback, Args... args) {
   if (!callback) return true;
-  qv_render_state.current_driver = &driver.record;
-  return callback(&qv_render_state, args...) == 0;
+  g_render_state.current_driver = &driver.record;
+  return callback(&g_render_state, args...) == 0;
 }
 
 }  // namespace qv

@@ -15,8 +15,8 @@ namespace {
 /// Restores the current driver, which callbacks find in the render state.
 class CurrentDriverKeeper {
  public:
-  CurrentDriverKeeper() : driver_(qv_render_state.current_driver) {}
-  ~CurrentDriverKeeper() { qv_render_state.current_driver = driver_; }
+  CurrentDriverKeeper() : driver_(g_render_state.current_driver) {}
+  ~CurrentDriverKeeper() { g_render_state.current_driver = driver_; }
   CurrentDriverKeeper(const CurrentDriverKeeper &) = delete;
 
  private:
@@ -85,7 +85,7 @@ bool set_callback(QvOutputDriver &record, QdToken keyword, void *function) {
 
 Next read_callbacks(Args &args, QvOutputDriver &record) {
   while (!Args::is_marker(args.peek())) {
-    const QdToken keyword = QV_Check_Token(args.caller(), args.next());
+    const QdToken keyword = check_token(args.caller(), args.next());
     if (!keyword) return Next::failure;
     args.set_keyword(keyword);
     if (!set_callback(record, keyword, nullptr)) {
@@ -122,7 +122,7 @@ Next install_callbacks(Args &args, OutputDriver &driver) {
   record.type = qk_userdefined;
   driver.record = record;
   if (!same) driver.set_description(description);
-  qv_current_scene->opt.display_mode = tok::USERDEFINED;
+  g_scene->opt.display_mode = tok::USERDEFINED;
   return next;
 }
 
@@ -149,7 +149,7 @@ Next apply_type(Args &args, OutputDriver &driver, QdToken type) {
       break;
     }
     default:
-      qv_current_scene->opt.display_mode = tok::DEBUG;
+      g_scene->opt.display_mode = tok::DEBUG;
   }
   driver.record.type = type;
   args.set_keyword(type);
@@ -188,7 +188,7 @@ struct Settings {
 
 bool parse_quantize(Args &args, Settings &settings) {
   while (!Args::is_marker(args.peek())) {
-    const QdToken keyword = QV_Check_Token(args.caller(), args.next());
+    const QdToken keyword = check_token(args.caller(), args.next());
     if (!keyword) return false;
     args.set_keyword(keyword);
     if (keyword == qk_enabled) {
@@ -229,7 +229,7 @@ bool parse_gamma(Args &args, Settings &settings) {
 bool parse_options(Args &args, OutputDriver &driver, Settings &settings) {
   const char *text;
   if (!args.parse_pointer(text)) return false;
-  driver.QV_Update_OD_Option_List(text);
+  driver.update_options(text);
   return settings.has_options = true;
 }
 
@@ -264,7 +264,7 @@ bool parse_group(Args &args, QdToken keyword, OutputDriver &driver, Settings &se
 
 void set_file_name(OutputDriver &driver, const char *name) {
   driver.set_filename(name);
-  qv_current_scene->opt.device_file_name = name;
+  g_scene->opt.device_file_name = name;
 }
 
 void commit(const char *caller, OutputDriver &driver, const Settings &settings) {
@@ -299,7 +299,7 @@ void commit(const char *caller, OutputDriver &driver, const Settings &settings) 
   }
   // An image file keeps the palette that it began with.
   if (record.opened && record.colour_count > 0 && !driver.file_driver) {
-    qv_render_state.current_driver = &record;
+    g_render_state.current_driver = &record;
     setup_generic_colormap(driver);
   }
 }
@@ -329,7 +329,7 @@ bool apply_groups(Args &args, OutputDriver &driver, bool is_new) {
 
 bool inquire_quantize(Args &args, const QvOutputDriver &record) {
   while (!Args::is_marker(args.peek())) {
-    const QdToken keyword = QV_Check_Token(args.caller(), args.next());
+    const QdToken keyword = check_token(args.caller(), args.next());
     if (!keyword) return false;
     args.set_keyword(keyword);
     if (keyword == qk_enabled) {
@@ -377,42 +377,42 @@ bool answer_group(Args &args, QdToken keyword, const QvOutputDriver &record) {
 
 void print_output_driver(const OutputDriver &driver) {
   const QvOutputDriver &record = driver.record;
-  QV_Printf("\tHandle name \"%s\", device description \"%s\":\n", driver.name.c_str(),
-            record.description ? record.description : "");
-  QV_Printf("\t\tEnable flag is %s.\n", on_off(record.enabled));
-  QV_Printf("\t\tThis is a '%s' type output driver.\n", record.type);
+  print_text("\tHandle name \"%s\", device description \"%s\":\n", driver.name.c_str(),
+             record.description ? record.description : "");
+  print_text("\t\tEnable flag is %s.\n", on_off(record.enabled));
+  print_text("\t\tThis is a '%s' type output driver.\n", record.type);
   if (record.type == qk_file) {
-    QV_Printf("\t\tThe file format type is '%s'.\n", record.format);
+    print_text("\t\tThe file format type is '%s'.\n", record.format);
   }
   if (record.filename) {
-    QV_Printf("\t\tThe filename associated with this driver is '%s'.\n", record.filename);
+    print_text("\t\tThe filename associated with this driver is '%s'.\n", record.filename);
   } else {
-    QV_Printf("\t\tThere is currently no filename associated with this driver.\n");
+    print_text("\t\tThere is currently no filename associated with this driver.\n");
   }
-  QV_Printf("\t\tThe pixel mode is '%s'.\n", record.mode);
+  print_text("\t\tThe pixel mode is '%s'.\n", record.mode);
   if (!record.imagequantize) {
-    QV_Printf("\t\tImage quantization is not enabled.\n");
+    print_text("\t\tImage quantization is not enabled.\n");
   } else {
-    QV_Printf("\t\tImage quantization is enabled.\n");
+    print_text("\t\tImage quantization is enabled.\n");
     if (record.numcolors < 0) {
-      QV_Printf("\t\t\tNumber of colors is determined by the device driver.\n");
+      print_text("\t\t\tNumber of colors is determined by the device driver.\n");
     } else {
-      QV_Printf("\t\t\tNumber of colors to quantize to is %d.\n", record.numcolors);
+      print_text("\t\t\tNumber of colors to quantize to is %d.\n", record.numcolors);
     }
   }
-  QV_Printf("\t\tDisplay gamma is %g.\n", record.display_gamma);
-  QV_Printf("\t\tDithering is %s.\n", on_off(record.colormap.dither));
-  QV_Printf("\t\tGrayscale output is %s.\n", on_off(record.greyscale));
+  print_text("\t\tDisplay gamma is %g.\n", record.display_gamma);
+  print_text("\t\tDithering is %s.\n", on_off(record.colormap.dither));
+  print_text("\t\tGrayscale output is %s.\n", on_off(record.greyscale));
   const QdInt *shades = record.colormap.wanted_shades;
-  QV_Printf("\t\tNumber of desired red,green & blue shades for colormap are %d,%d,%d.\n", shades[0],
-            shades[1], shades[2]);
+  print_text("\t\tNumber of desired red,green & blue shades for colormap are %d,%d,%d.\n",
+             shades[0], shades[1], shades[2]);
   if (record.options.count == 0) {
-    QV_Printf("\t\tThere are no options currently associated with this driver.\n");
+    print_text("\t\tThere are no options currently associated with this driver.\n");
     return;
   }
-  QV_Printf("\t\tCurrent options associated with this driver:\n");
+  print_text("\t\tCurrent options associated with this driver:\n");
   for (int i = 0; i < record.options.count; ++i) {
-    QV_Printf("\t\t\t\"%s\" = \"%s\"\n", record.options.names[i], record.options.values[i]);
+    print_text("\t\t\t\"%s\" = \"%s\"\n", record.options.names[i], record.options.values[i]);
   }
 }
 
@@ -421,7 +421,7 @@ void print_output_driver(const OutputDriver &driver) {
 bool configure_output_driver(const char *name, Args &args) {
   if (args.peek() == CMDEND) return true;
   if (!check_handle_name(args.caller(), name)) return false;
-  NamedList<OutputDriver> &drivers = qv_current_scene->output_drivers;
+  NamedList<OutputDriver> &drivers = g_scene->output_drivers;
   OutputDriver *driver = drivers.find(name);
   const bool is_new = !driver;
   if (is_new) driver = &drivers.add(name);
@@ -437,7 +437,7 @@ bool configure_output_driver(const char *name, Args &args) {
 
 void inquire_output_driver(const char *name, Args &args) {
   if (!check_handle_name(args.caller(), name)) return;
-  const OutputDriver *driver = qv_current_scene->output_drivers.find(name);
+  const OutputDriver *driver = g_scene->output_drivers.find(name);
   if (!driver) {
     report(Severity::error, "ERR_FIND_OUTPUT_DRIVER", args.caller(), name);
     return;
@@ -449,26 +449,26 @@ void inquire_output_driver(const char *name, Args &args) {
   }
 }
 
-void QV_Delete_OutputDriver(const char *name) {
+void delete_output_driver(const char *name) {
   if (!check_handle_name("QV_Delete_OutputDriver()", name)) return;
   OutputDriver *driver = find_outputdriver(name);
-  if (driver) qv_current_scene->output_drivers.remove(*driver);
+  if (driver) g_scene->output_drivers.remove(*driver);
 }
 
 void list_output_drivers(const char *name) {
-  const NamedList<OutputDriver> &drivers = qv_current_scene->output_drivers;
+  const NamedList<OutputDriver> &drivers = g_scene->output_drivers;
   if (drivers.empty()) {
-    QV_Printf("\nNo output drivers defined\n");
+    print_text("\nNo output drivers defined\n");
     return;
   }
   if (name) {
     if (const OutputDriver *driver = drivers.find(name)) print_output_driver(*driver);
     return;
   }
-  QV_Printf("\nCurrently defined output drivers:\n\n");
+  print_text("\nCurrently defined output drivers:\n\n");
   bool first = true;
   for (const OutputDriver &driver : drivers) {
-    if (!std::exchange(first, false)) QV_Printf("\n");
+    if (!std::exchange(first, false)) print_text("\n");
     print_output_driver(driver);
   }
 }
@@ -476,13 +476,13 @@ void list_output_drivers(const char *name) {
 }  // namespace qv
 
 void Qv_Output_Driver(const char *name, ...) {
-  QV_ARGS(args, "Qv_Output_Driver()", name);
+  COMMAND_ARGS(args, "Qv_Output_Driver()", name);
   qv::api_entry_check(args.caller());
   qv::configure_output_driver(name, args);
 }
 
 void Qv_Inquire_Output_Driver(const char *name, ...) {
-  QV_ARGS(args, "Qv_Inquire_Output_Driver()", name);
+  COMMAND_ARGS(args, "Qv_Inquire_Output_Driver()", name);
   qv::api_entry_check(args.caller());
   qv::inquire_output_driver(name, args);
 }

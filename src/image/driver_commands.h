@@ -9,7 +9,7 @@ namespace qv {
 /// reported, a new driver is gone and an older one keeps its settings.
 bool configure_output_driver(const char *name, Args &args);
 void inquire_output_driver(const char *name, Args &args);
-void QV_Delete_OutputDriver(const char *name);
+void delete_output_driver(const char *name);
 /// Prints one driver, or with null all.
 void list_output_drivers(const char *name);
 

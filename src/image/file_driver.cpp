@@ -102,7 +102,7 @@ bool setup_file_driver(Keyword keyword, const char *driver_name) {
   slots.insert(slots.end(), {CMDSEP, qk_filename, format.default_file, CMDSEP, qk_mode, qk_rgb});
   Args args("Qv_Output_Driver()", slots);
   if (!configure_output_driver(driver_name, args)) return false;
-  qv_current_scene->output_drivers.find(driver_name)->file_format = &format;
+  g_scene->output_drivers.find(driver_name)->file_format = &format;
   return true;
 }
 
@@ -196,8 +196,8 @@ bool FileDriver::check_image(const std::string &caller, const QvOutputDriver &re
 
 void FileDriver::fix_image(const QvOutputDriver &record) {
   quantised_ = is_quantised(record);
-  image_.width = qv_render_state.x_resolution;
-  image_.height = qv_render_state.y_resolution;
+  image_.width = g_render_state.x_resolution;
+  image_.height = g_render_state.y_resolution;
   image_.gamma = record.display_gamma;
   image_.file_name = record.filename ? record.filename : "";
   if (quantised_ || record.colour_count > 0) {
@@ -229,8 +229,8 @@ bool FileDriver::begin_image(OutputDriver &driver) {
   record_ = &record;
   if (record.colour_count > 0 && !quantised_ && !setup_generic_colormap(driver)) return false;
 
-  file_ = QV_Search_Open_File(image_.file_name, "wb", qv_current_scene->opt.confirm_overwrites,
-                              "QX_WORKING_DIR", &path_);
+  file_ =
+      open_file(image_.file_name, "wb", g_scene->opt.confirm_overwrites, "QX_WORKING_DIR", &path_);
   if (!file_) {
     report(Severity::error, "OUTERR_FILE_OPEN_WRITE", function, format_->name, image_.file_name);
     return false;
@@ -361,7 +361,7 @@ bool FileDriver::end_image() {
     if (!failed_ && !(close() && out_.ok())) fail_write("Close");
   }
   if (file_ && !close_written_file(std::move(file_))) fail_write("Close");
-  const bool aborted = qv_render_state.abort_request != 0;
+  const bool aborted = g_render_state.abort_request != 0;
   return !failed_ && (aborted || (begun_ && is_complete()));
 }
 

@@ -3,11 +3,11 @@
 #include <string>
 #include <utility>
 
+#include "core/abortable.h"
 #include "core/args.h"
 #include "core/library.h"
 #include "core/memory.h"
 #include "core/report.h"
-#include "geometry/pipeline.h"
 #include "image/device.h"
 #include "image/image_reader.h"
 #include "scene/scene.h"
@@ -20,11 +20,11 @@ constexpr uint16_t kMark = 0x55aa;  // of a record that a command has set up
 /// What both commands begin with: a keyword, or null after a report.
 QdToken read_command(Args &args, QdToken command) {
   api_entry_check(args.caller());
-  if (is_pipeline_open()) {
+  if (is_rendering()) {
     report(Severity::error, "ERR_IMG_INVALID", args.caller());
     return nullptr;
   }
-  const QdToken keyword = QV_Check_Token(args.caller(), command);
+  const QdToken keyword = check_token(args.caller(), command);
   args.set_keyword(keyword);
   return keyword;
 }
@@ -70,13 +70,13 @@ bool read_header(Args &args, const char *path_variable, QdImageLoadInfo &info) {
     return false;
   }
   auto image = std::make_unique<LoadedImage>();
-  File file = QV_Search_Open_File(name, "rb", false, path_variable, &image->path);
+  File file = open_file(name, "rb", false, path_variable, &image->path);
   if (!file) {
     report(Severity::error, "ERR_FILE_OPEN_READ", args.caller(), "image", name);
     return false;
   }
-  const Code code = Convert_ImageFileType_To_Short(type);
-  image->reader = ImageReader::ReadImageHeader(code, name, std::move(file), image->path);
+  const Code code = image_type_code(type);
+  image->reader = ImageReader::read_image_header(code, name, std::move(file), image->path);
   if (!image->reader) return false;
 
   const ImageInfo &header = image->reader->info();
@@ -105,7 +105,7 @@ bool read_scanline(Args &args, QdImageLoadInfo &info) {
   }
   ImageReader &reader = *static_cast<LoadedImage *>(info.file)->reader;
   const bool read = args.end_list() && advance(args, reader.info().height, info.current_row) &&
-                    reader.ReadImageScanline({info.red, info.green, info.blue, info.alpha});
+                    reader.read_image_row({info.red, info.green, info.blue, info.alpha});
   if (!read) close_image(info);
   return read;
 }
@@ -132,20 +132,48 @@ bool load_image(Args &args, const char *path_variable, QdToken command, QdImageL
 
 // --- saving --------------------------------------------------------------------------------------
 
-/// The line of the record whose image the output device is taking. There is one device: another
-/// image, or a render, takes it away from an image that was not closed.
-const QvRgba *g_saved_line = nullptr;
+/// The image that the output device is taking. There is one device: another image, or a render,
+/// takes it away from an image that was not closed.
+class SavedImage : public Abortable {
+ public:
+  bool is(const QdImageSaveInfo &info) const { return info.line && info.line == line_; }
+  bool is_open() const { return is_saving_image() && !aborted_; }
+
+  /// False after a report.
+  bool open(const QdImageSaveInfo &info) {
+    line_ = info.line;
+    row_ = ImageRow(info.width);
+    aborted_ = false;
+    begin();
+    const SizeRules size(info.width, info.height);
+    close_output_device();
+    start_render_state(size.decide(), tok::DEBUG, false);
+    return open_output_device(g_scene->opt, size);
+  }
+  void put_out(int row, const QvRgba *line) {
+    for (size_t x = 0; x < row_.alphas.size(); ++x) row_.set(static_cast<int>(x), line[x]);
+    output_row(row, row_);
+  }
+  /// False when the image has not reached all of its files.
+  bool close() {
+    end();
+    line_ = nullptr;
+    if (!is_saving_image()) return false;
+    const bool flushed = flush_output_device();
+    return close_output_device() && flushed && !aborted_;
+  }
+  void abort() override { aborted_ = true; }
+
+ private:
+  const QvRgba *line_ = nullptr;  ///< of the record that the host has
+  ImageRow row_;
+  bool aborted_ = false;
+};
+SavedImage g_saved_image;
 
 /// False when the image has not reached all of its files.
 bool end_image(QdImageSaveInfo &info) {
-  bool written = true;
-  if (info.line && info.line == g_saved_line) {
-    g_saved_line = nullptr;
-    written = qv_current_scene->image_save_active;
-    written &= flush_output_device();
-    written &= close_output_device();
-    qv_current_scene->image_save_active = false;
-  }
+  const bool written = !g_saved_image.is(info) || g_saved_image.close();
   const std::unique_ptr<QvRgba[]> line(std::exchange(info.line, nullptr));
   info.red = info.green = info.blue = info.alpha = nullptr;
   return written;
@@ -190,12 +218,7 @@ bool write_header(Args &args, QdImageSaveInfo &info) {
   info.current_row = -1;
   info.mark = kMark;
 
-  close_output_device();
-  g_saved_line = info.line;
-  g_image_save_size = {info.width, info.height};
-  qv_current_scene->image_save_active = true;
-  init_output_resolution();
-  if (open_output_device()) return true;
+  if (g_saved_image.open(info)) return true;
   end_image(info);
   return false;
 }
@@ -211,9 +234,7 @@ void fill_line(const QdImageSaveInfo &info) {
 }
 
 bool write_scanline(Args &args, QdImageSaveInfo &info) {
-  const bool open = info.mark == kMark && info.line && info.line == g_saved_line &&
-                    qv_current_scene->image_save_active;
-  if (!open) {
+  if (info.mark != kMark || !g_saved_image.is(info) || !g_saved_image.is_open()) {
     report(Severity::error, "ERR_IMAGE_STRUCT_BAD2", args.caller());
     return false;
   }
@@ -223,7 +244,7 @@ bool write_scanline(Args &args, QdImageSaveInfo &info) {
   }
   fill_line(info);
   const int row = info.orientation == 0 ? info.height - 1 - info.current_row : info.current_row;
-  DrawScanLine(row, row, info.line);
+  g_saved_image.put_out(row, info.line);
   return true;
 }
 
@@ -251,13 +272,13 @@ bool save_image(Args &args, QdToken command, QdImageSaveInfo &info) {
 
 void Qv_Image_Load(QdImageLoadInfo *image, const char *path_variable, QdInt *status,
                    QdToken command, ...) {
-  QV_ARGS(args, "Qv_Image_Load()", command);
+  COMMAND_ARGS(args, "Qv_Image_Load()", command);
   *status = 1;
   *status = !qv::load_image(args, path_variable, command, *image);
 }
 
 void Qv_Image_Save(QdImageSaveInfo *image, QdInt *status, QdToken command, ...) {
-  QV_ARGS(args, "Qv_Image_Save()", command);
+  COMMAND_ARGS(args, "Qv_Image_Save()", command);
   *status = 1;
   *status = !qv::save_image(args, command, *image);
 }

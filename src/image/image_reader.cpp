@@ -42,9 +42,9 @@ bool ImageReader::accept_size(const char *caller, int64_t width, int64_t height)
   return false;
 }
 
-std::unique_ptr<ImageReader> ImageReader::ReadImageHeader(Code type, std::string_view name,
-                                                          File file, const std::string &path,
-                                                          int frame) {
+std::unique_ptr<ImageReader> ImageReader::read_image_header(Code type, std::string_view name,
+                                                            File file, const std::string &path,
+                                                            int frame) {
   const auto format = std::ranges::find(kFormats, type, &ReadableFormat::type);
   const bool known = format != std::end(kFormats);
   std::unique_ptr<ImageReader> reader = known ? format->make() : nullptr;
@@ -59,7 +59,7 @@ std::unique_ptr<ImageReader> ImageReader::ReadImageHeader(Code type, std::string
   return reader;
 }
 
-bool ImageReader::ReadImageScanline(const PixelRow &row) {
+bool ImageReader::read_image_row(const PixelRow &row) {
   if (rows_read_ < info_.height && read_row(row)) {
     ++rows_read_;
     return true;

@@ -32,14 +32,14 @@ class ImageReader {
   /// Opens an image of a file type (tok::TARGA, TIFFIMG ...) from an open file, which it takes
   /// over. `name` is the image's name in reports. Null after a report. The image closes with the
   /// reader. `frame` counts from 1 and chooses a picture of an animation (tok::FLIC).
-  static std::unique_ptr<ImageReader> ReadImageHeader(Code type, std::string_view name, File file,
-                                                      const std::string &path, int frame = 1);
+  static std::unique_ptr<ImageReader> read_image_header(Code type, std::string_view name, File file,
+                                                        const std::string &path, int frame = 1);
   virtual ~ImageReader() = default;
 
   const ImageInfo &info() const { return info_; }
 
   /// Reads the next row; false after a report, also behind the last row.
-  bool ReadImageScanline(const PixelRow &row);
+  bool read_image_row(const PixelRow &row);
 
  protected:
   /// Reads the header and fills `info_`. `path` is for libraries that open files themselves.

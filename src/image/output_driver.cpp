@@ -27,7 +27,7 @@ std::vector<const char *> pointers_to(const std::vector<std::string> &texts) {
 
 }  // namespace
 
-OutputDriver::OutputDriver(std::string name) : Comm_Type(tok::OUTPUTDRIVER, std::move(name)) {
+OutputDriver::OutputDriver(std::string name) : Entity(tok::OUTPUTDRIVER, std::move(name)) {
   reset();
 }
 
@@ -77,7 +77,7 @@ void OutputDriver::set_palette(std::span<const QdColor> colours) {
   record.colormap.palette_first = 0;
 }
 
-void OutputDriver::QV_Update_OD_Option_List(std::string_view text) {
+void OutputDriver::update_options(std::string_view text) {
   const char *caller = "QV_Update_OD_Option_List()";
   if (!text.empty() && text.find('=') == std::string_view::npos) {
     report(Severity::error, "ERR_OD_NOEQ", caller);

@@ -216,7 +216,7 @@ bool WuQuantizer::quantize(int colours) {
   }
   if (colours == static_cast<int>(palette_.size())) return true;
 
-  const bool tells = !qv_current_scene->quiet;
+  const bool tells = !g_scene->quiet;
   if (tells) report(Severity::info, "INFO_WU3", caller);
   if (!cumulated_) {
     cumulate_moments();

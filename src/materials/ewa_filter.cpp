@@ -173,26 +173,26 @@ void change_ewa_filter(Code kernel, std::span<const float> values) {
 
 void print_filter_options() {
   const EwaSettings &s = g_settings;
-  QV_Printf("\n\tFilter options: \n\t\tEWA filter:");
-  QV_Printf("\n\t\t\tKernel = %s", s.kernel->name);
-  QV_Printf("\n\t\t\tSupport = %g pixels", s.support);
+  print_text("\n\tFilter options: \n\t\tEWA filter:");
+  print_text("\n\t\t\tKernel = %s", s.kernel->name);
+  print_text("\n\t\t\tSupport = %g pixels", s.support);
   switch (s.kernel->code) {
     case tok::SINC:
     case tok::BESSEL:
-      QV_Printf("\n\t\t\tOmega factor = %g", s.parameters[0]);
+      print_text("\n\t\t\tOmega factor = %g", s.parameters[0]);
       break;
     case tok::GAUSSIAN:
-      QV_Printf("\n\t\t\tSigma = %g", s.parameters[0]);
+      print_text("\n\t\t\tSigma = %g", s.parameters[0]);
       break;
     case tok::MITCHELL:
-      QV_Printf("\n\t\t\tB = %g, C = %g", s.parameters[0], s.parameters[1]);
+      print_text("\n\t\t\tB = %g, C = %g", s.parameters[0], s.parameters[1]);
       break;
     default:
       break;
   }
   if (s.window == EwaWindow::none) return;
-  QV_Printf("\n\t\t\tWindow = %s", kWindowNames[static_cast<int>(s.window)]);
-  if (s.window == EwaWindow::kaiser) QV_Printf(", Wa = %g", s.kaiser_alpha);
+  print_text("\n\t\t\tWindow = %s", kWindowNames[static_cast<int>(s.window)]);
+  if (s.window == EwaWindow::kaiser) print_text(", Wa = %g", s.kaiser_alpha);
 }
 
 // --- filtering -----------------------------------------------------------------------------------
@@ -290,15 +290,14 @@ struct TexelSums {
   Lanes weight = {};
 };
 
-QV_LANE_FUNCTION float total(Lanes x) {
+LANE_FUNCTION float total(Lanes x) {
   return ((x[0] + x[4]) + (x[1] + x[5])) + ((x[2] + x[6]) + (x[3] + x[7]));
 }
 
 /// Adds the texels from `first` to `last` of a row; the middle of the ellipse lies at `u` and `dv`
 /// above the row.
-QV_LANE_FUNCTION void add_texels(const Texel *row, int width, int first, int last, float u,
-                                 float dv, const Ellipse &e, const float *weights,
-                                 TexelSums &sums) {
+LANE_FUNCTION void add_texels(const Texel *row, int width, int first, int last, float u, float dv,
+                              const Ellipse &e, const float *weights, TexelSums &sums) {
   for (int i = first; i <= last; i += kLanes) {
     const Mask column = kLaneNumbers + i;
     const Lanes du = to_float(column) - u;
@@ -321,9 +320,9 @@ QV_LANE_FUNCTION void add_texels(const Texel *row, int width, int first, int las
 
 /// The mean of the texels in an ellipse; false when none of them has any weight. A texel's colour
 /// is that of its middle.
-QV_LANE_FUNCTION bool weighted_mean(const TextureSampler::Level &level, const LevelFootprint &at,
-                                    const PlacedAxis &columns, const PlacedAxis &rows, float u,
-                                    float v, const float *weights, QvRgba &out) {
+LANE_FUNCTION bool weighted_mean(const TextureSampler::Level &level, const LevelFootprint &at,
+                                 const PlacedAxis &columns, const PlacedAxis &rows, float u,
+                                 float v, const float *weights, QvRgba &out) {
   const float scale = (kWeights - 1) / at.ellipse.f;
   const Ellipse e = {at.ellipse.a * scale, at.ellipse.b * scale, at.ellipse.c * scale,
                      kWeights - 1};
@@ -362,9 +361,8 @@ EwaFilter::EwaFilter(const ImageMapping &mapping, const ImagePlacement &placemen
       most_eccentric_(mapping.ewa_clamp),
       weights_(g_settings.weights()) {}
 
-QV_VECTORISED void EwaFilter::filter(const TextureSampler &sampler,
-                                     const TextureFootprint &footprint, const Mask &active,
-                                     LaneColour &out, Mask &done) const {
+VECTORISED void EwaFilter::filter(const TextureSampler &sampler, const TextureFootprint &footprint,
+                                  const Mask &active, LaneColour &out, Mask &done) const {
   const auto edge = static_cast<float>(1 << sampler.top_level);
   const float width = edge * sampler.u_extent, height = edge * sampler.v_extent;
   const float per_u = width * radius_ * placement_.u_scale;

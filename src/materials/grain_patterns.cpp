@@ -7,13 +7,13 @@ namespace qv {
 namespace {
 
 /// From -1..1 to 0..1.
-QV_LANE_FUNCTION Lanes raised(Lanes wave) {
+LANE_FUNCTION Lanes raised(Lanes wave) {
   return (wave + 1) * 0.5f;
 }
 
 // --- marble -------------------------------------------------------------------------------------
 
-QV_VECTORISED void marble(const Pattern &p, PatternSamples &samples) {
+VECTORISED void marble(const Pattern &p, PatternSamples &samples) {
   const Lanes m = raised(sine(7 * samples.point.y + 8 * turbulence(p, samples.point)));
   const Lanes white = power(m, 32);
   const QvRgba &colour = p.params.colour1;
@@ -21,20 +21,20 @@ QV_VECTORISED void marble(const Pattern &p, PatternSamples &samples) {
              (colour.b * (1 - white) + white) * m);
 }
 
-QV_VECTORISED void light_marble(const Pattern &p, PatternSamples &samples) {
+VECTORISED void light_marble(const Pattern &p, PatternSamples &samples) {
   Lanes value;
   marble_veins(p, samples.point, value);
   map_or_shade(p, samples, value);
 }
 
-QV_VECTORISED void black_marble(const Pattern &p, PatternSamples &samples) {
+VECTORISED void black_marble(const Pattern &p, PatternSamples &samples) {
   Lanes value;
   marble_veins(p, samples.point, value);
   map_or_shade(p, samples, 1 - value);
 }
 
 /// Layers along the y axis, or around it.
-QV_VECTORISED void layers(const Pattern &p, PatternSamples &samples) {
+VECTORISED void layers(const Pattern &p, PatternSamples &samples) {
   const float *param = p.params.param;
   const auto &[x, y, z] = samples.point;
   const Lanes place = p.params.code == pattern::wood ? square_root(z * z + x * x) : y;
@@ -46,7 +46,7 @@ QV_VECTORISED void layers(const Pattern &p, PatternSamples &samples) {
   blend(p, samples, weight * p.param(3, 1));
 }
 
-QV_VECTORISED void cloudy_marble(const Pattern &p, PatternSamples &samples) {
+VECTORISED void cloudy_marble(const Pattern &p, PatternSamples &samples) {
   const float low = std::max(p.params.param[1], 0.0f);
   float high = p.param(2, 1);
   if (high <= low) high = 1;
@@ -64,11 +64,11 @@ QV_VECTORISED void cloudy_marble(const Pattern &p, PatternSamples &samples) {
 // --- wood ---------------------------------------------------------------------------------------
 
 /// 0 below the lower border and 1 from the upper one on.
-QV_LANE_FUNCTION Lanes ramp(float low, float high, Lanes x) {
+LANE_FUNCTION Lanes ramp(float low, float high, Lanes x) {
   return unit_range((x - low) / (high - low));
 }
 
-QV_VECTORISED void year_rings(const Pattern &p, PatternSamples &samples) {
+VECTORISED void year_rings(const Pattern &p, PatternSamples &samples) {
   const Lanes shift = noise_at(samples.point) + 0.5f;
   const Lanes x = samples.point.x + shift, z = samples.point.z + shift;
   Lanes radius = square_root(x * x + z * z) * p.param(0, 10);
@@ -77,7 +77,7 @@ QV_VECTORISED void year_rings(const Pattern &p, PatternSamples &samples) {
   blend(p, samples, ramp(0, 0.8f, place) - ramp(0.83f, 1, place));
 }
 
-QV_VECTORISED void ring_wood(const Pattern &p, PatternSamples &samples) {
+VECTORISED void ring_wood(const Pattern &p, PatternSamples &samples) {
   Lanes value;
   wood_rings(p, samples.point, value);
   set_shade(samples, p.params.colour1, value);
@@ -89,7 +89,7 @@ void burl(const Pattern &p, PatternSamples &samples) {
   burl_grain(p, samples.point, p.params.code == pattern::swirl, samples.colour);
 }
 
-QV_VECTORISED void soap(const Pattern &p, PatternSamples &samples) {
+VECTORISED void soap(const Pattern &p, PatternSamples &samples) {
   const float *param = p.params.param;
   const QvRgba &colour = p.params.colour1;
   const Lanes t = turbulence(p, samples.point);
@@ -117,11 +117,11 @@ std::span<const PatternFunction> grain_patterns() {
   return kFunctions;
 }
 
-QV_VECTORISED void marble_veins(const Pattern &p, const LaneVector &point, Lanes &value) {
+VECTORISED void marble_veins(const Pattern &p, const LaneVector &point, Lanes &value) {
   value = power(raised(sine(8 * turbulence(p, point) + 7 * point.y)), 0.77f);
 }
 
-QV_VECTORISED void wood_rings(const Pattern &p, const LaneVector &point, Lanes &value) {
+VECTORISED void wood_rings(const Pattern &p, const LaneVector &point, Lanes &value) {
   const float rings = p.param(0, 1);
   const Lanes radius = square_root(point.x * point.x + point.z * point.z) +
                        p.param(1, 1) * raised_noise(p, point, p.param(2, 1));
@@ -130,8 +130,8 @@ QV_VECTORISED void wood_rings(const Pattern &p, const LaneVector &point, Lanes &
   value = 0.8f + 0.2f * (1 - place * place) - streaks;
 }
 
-QV_VECTORISED void burl_grain(const Pattern &p, const LaneVector &point, bool swirl,
-                              LaneColour &colour) {
+VECTORISED void burl_grain(const Pattern &p, const LaneVector &point, bool swirl,
+                           LaneColour &colour) {
   const Lanes t = turbulence(p, point);
   const Lanes wave = sine(sine(7 * point.x + 8 * t + 3 * point.y));
   const Lanes bend = swirl ? wave : magnitude(wave);

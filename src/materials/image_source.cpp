@@ -11,13 +11,13 @@ namespace qv {
 static constexpr char kCaller[] = "Load_Texture_Image()";
 
 ImageSource::Opened ImageSource::open(const std::string &name, Code type) {
-  File file = QV_Search_Open_File(name, "rb", false, "QX_SEARCHPATH_TEXTURES", &path_);
+  File file = open_file(name, "rb", false, "QX_SEARCHPATH_TEXTURES", &path_);
   if (!file) return Opened::not_found;
   if (type == tok::RASTER) {
     raw_ = std::make_unique<ByteReader>(std::move(file));
     return measure_raw() ? Opened::yes : Opened::refused;
   }
-  reader_ = ImageReader::ReadImageHeader(type, name, std::move(file), path_);
+  reader_ = ImageReader::read_image_header(type, name, std::move(file), path_);
   return reader_ ? Opened::yes : Opened::refused;
 }
 
@@ -44,7 +44,7 @@ bool ImageSource::measure_raw() {
 }
 
 bool ImageSource::read_row(const PixelRow &row) {
-  if (reader_) return reader_->ReadImageScanline(row);
+  if (reader_) return reader_->read_image_row(row);
   for (int x = 0; x < raw_info_.width; ++x) {
     row.red[x] = raw_->byte();
     if (raw_info_.channels < 3) continue;

@@ -6,14 +6,14 @@ namespace {
 
 // --- bumps --------------------------------------------------------------------------------------
 
-QV_VECTORISED void bump(const Pattern &p, PatternSamples &samples) {
+VECTORISED void bump(const Pattern &p, PatternSamples &samples) {
   LaneVector value;
   vector_noise(samples.point, value);
   bend_normal(p, samples, p.param(0, 1), value);
 }
 
 /// Ripples that come and go, as wind makes them.
-QV_VECTORISED void windy(const Pattern &p, PatternSamples &samples) {
+VECTORISED void windy(const Pattern &p, PatternSamples &samples) {
   const LaneVector gusts = samples.point * lanes(p.param(0, 0.02f));
   const Lanes strength = (sine(8 * turbulence(p, gusts) + 7 * gusts.z) + 1) * 0.4f + 0.2f;
   const LaneVector ripples = vector_octaves(p, samples.point, p.param(2, 1), 3);
@@ -21,12 +21,11 @@ QV_VECTORISED void windy(const Pattern &p, PatternSamples &samples) {
 }
 
 /// The sine of an angle in turns.
-QV_LANE_FUNCTION Lanes turn_sine(Lanes turns) {
+LANE_FUNCTION Lanes turn_sine(Lanes turns) {
   return sine(6.28318531f * fraction(turns));
 }
 
-QV_LANE_FUNCTION LaneVector wave(const Pattern &p, const LaneVector &point, int index,
-                                 bool several) {
+LANE_FUNCTION LaneVector wave(const Pattern &p, const LaneVector &point, int index, bool several) {
   const WaveSource &source = wave_source(index);
   const float amplitude = p.param(2, 1), decay = p.param(3, 1), spread = p.param(5, 1);
   float length = p.param(1, 1);
@@ -46,14 +45,14 @@ QV_LANE_FUNCTION LaneVector wave(const Pattern &p, const LaneVector &point, int 
   return direction * height;
 }
 
-QV_VECTORISED void waves(const Pattern &p, PatternSamples &samples) {
+VECTORISED void waves(const Pattern &p, PatternSamples &samples) {
   const int count = static_cast<int>(std::clamp(p.param(0, 1), 1.0f, float{kWaveSources}));
   LaneVector sum = {};
   for (int i = 0; i < count; ++i) sum = sum + wave(p, samples.point, i, count > 1);
   bend_normal(p, samples, 1, sum * lanes(1 / static_cast<float>(count)));
 }
 
-QV_VECTORISED void random_bump(const Pattern &p, PatternSamples &samples) {
+VECTORISED void random_bump(const Pattern &p, PatternSamples &samples) {
   PointRandom random(samples.point);
   LaneVector v = {random.next(), random.next(), random.next()};
   v.x = random.next() < 0.5f ? -v.x : v.x;
@@ -66,7 +65,7 @@ QV_VECTORISED void random_bump(const Pattern &p, PatternSamples &samples) {
 
 /// The place in the colour map of a ground that noise makes uneven, 0 to 255. `up` is the cosine of
 /// its slope.
-QV_LANE_FUNCTION Lanes ground_entry(Lanes height, Lanes roughness, Lanes up) {
+LANE_FUNCTION Lanes ground_entry(Lanes height, Lanes roughness, Lanes up) {
   constexpr float kRock = 185;
   const Lanes slope = square_root(1 - up * up);
   const Lanes below = 1 - height, squared = below * below;
@@ -84,7 +83,7 @@ float signed_param(const Pattern &p, int index, float fallback) {
   return std::abs(value) >= 0.001f ? value : fallback;
 }
 
-QV_VECTORISED void mountain(const Pattern &p, PatternSamples &samples) {
+VECTORISED void mountain(const Pattern &p, PatternSamples &samples) {
   const LaneVector &point = samples.point;
   const Lanes height = point.y / p.param(0, 1);
   if (!p.params.colour_map) {
@@ -101,7 +100,7 @@ QV_VECTORISED void mountain(const Pattern &p, PatternSamples &samples) {
   samples.colour.g += 0.1f * growth;
 }
 
-QV_VECTORISED void strata(const Pattern &p, PatternSamples &samples) {
+VECTORISED void strata(const Pattern &p, PatternSamples &samples) {
   const LaneVector &point = samples.point;
   const Lanes t = turbulence(p, point);
   if (!p.params.colour_map) {
@@ -112,7 +111,7 @@ QV_VECTORISED void strata(const Pattern &p, PatternSamples &samples) {
   set_from_map(p, samples, (5000 * point.y / p.param(0, 1) + 240 * t - 75) * (1 / 255.0f));
 }
 
-QV_VECTORISED void clouds(const Pattern &p, PatternSamples &samples) {
+VECTORISED void clouds(const Pattern &p, PatternSamples &samples) {
   const LaneVector &point = samples.point;
   const float scale = p.param(0, 1);
   const Lanes height = point.y / scale;

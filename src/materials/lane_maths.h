@@ -11,29 +11,29 @@ namespace qv {
 using UnsignedLanes = uint32_t __attribute__((vector_size(4 * kLanes)));
 
 /// Towards zero; 0 for what lies beyond 2^28.
-QV_LANE_FUNCTION Mask whole(Lanes x) {
+LANE_FUNCTION Mask whole(Lanes x) {
   constexpr float kLargest = 268435456;
   return to_integer(magnitude(x) < kLargest ? x : Lanes{});
 }
 
-QV_LANE_FUNCTION Lanes round_down(Lanes x) {
+LANE_FUNCTION Lanes round_down(Lanes x) {
   constexpr float kAllWhole = 8388608;  // from here on no float has a fraction
   const Lanes cut = to_float(whole(x));
   return magnitude(x) < kAllWhole ? (cut > x ? cut - 1 : cut) : x;
 }
 
 /// The part above the next lower whole number. It can round to 1 for x just below zero.
-QV_LANE_FUNCTION Lanes fraction(Lanes x) {
+LANE_FUNCTION Lanes fraction(Lanes x) {
   return x - round_down(x);
 }
 
 /// NaN gives 0.
-QV_LANE_FUNCTION Lanes unit_range(Lanes x) {
+LANE_FUNCTION Lanes unit_range(Lanes x) {
   return at_most(at_least(x, 0), 1);
 }
 
 /// The sine of angles in radians, to seven digits for up to some thousand turns.
-QV_LANE_FUNCTION Lanes sine(Lanes angle) {
+LANE_FUNCTION Lanes sine(Lanes angle) {
   constexpr float kHalfTurn[3] = {3.140625f, 0.000967502594f, 1.50995788e-7f};  // their sum is pi
   const Lanes half_turns = round_down(angle * 0.318309886f + 0.5f);
   Lanes x = angle;
@@ -48,7 +48,7 @@ QV_LANE_FUNCTION Lanes sine(Lanes angle) {
 }
 
 /// For x at least 0.
-QV_LANE_FUNCTION Lanes power(Lanes x, float exponent) {
+LANE_FUNCTION Lanes power(Lanes x, float exponent) {
   for (int i = 0; i < kLanes; ++i) x[i] = std::pow(x[i], exponent);
   return x;
 }

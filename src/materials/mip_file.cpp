@@ -55,7 +55,7 @@ std::optional<Header> read_header(ByteReader &file, const TextureImage &image) {
   file.skip(8);  // versions, byte order, a reserved word
 
   Header header;
-  header.type = Convert_ImageFileType_From_BDF_Token(word());
+  header.type = image_type_from_file_code(word());
   header.name.resize(std::min<size_t>(word(), kMaxName + 1));
   for (char &c : header.name) c = static_cast<char>(file.byte());
   if (file.ok() && (header.type != image.type || header.name != base_name(image))) {
@@ -119,7 +119,7 @@ bool read_levels(ByteReader &file, TextureImage &image, bool packed) {
       const uint32_t factor =
           image.is_grey() && c == 0 ? 0x010101 : 1u << shift_of(c, image.channels);
       for (size_t y = 0; y < edge; ++y) {
-        const bool ok = level_packed ? runs.TargaReadRLERow(bytes, 1, file) : file.read(bytes);
+        const bool ok = level_packed ? runs.read_targa_runs(bytes, 1, file) : file.read(bytes);
         if (!ok) {
           report(Severity::error, "ERR_FILE_READ", "Compute_MIPmap()",
                  level_packed ? "MIPmap RLE data" : "MIPmap data", *image.cache_path);
@@ -139,7 +139,7 @@ void write_header(ByteWriter &file, const TextureImage &image, bool packed) {
   for (const uint16_t word : {kMagic, uint16_t{1}, uint16_t{1}, uint16_t{0}, uint16_t{0}}) {
     file.u16(word);
   }
-  file.u16(Convert_ImageFileType_To_BDF_Token(image.type));
+  file.u16(image_type_to_file_code(image.type));
   file.u16(static_cast<uint16_t>(name.size()));
   file.text(name, name.size());
   file.u16(static_cast<uint16_t>(image.width));
@@ -163,7 +163,7 @@ void write_levels(ByteWriter &file, const TextureImage &image, bool packed) {
         const Texel *texels = image.level(k) + y * edge;
         for (size_t x = 0; x < edge; ++x) row[x] = static_cast<uint8_t>(texels[x] >> shift);
         if (level_packed) {
-          const size_t size = TargaWriteRLERow(row.data(), runs.data(), static_cast<int>(edge), 1);
+          const size_t size = write_targa_runs(row.data(), runs.data(), static_cast<int>(edge), 1);
           file.write({runs.data(), size});
         } else {
           file.write({row.data(), edge});
@@ -177,8 +177,7 @@ void write_levels(ByteWriter &file, const TextureImage &image, bool packed) {
 
 std::string find_mip_file(const TextureImage &image) {
   std::string path;
-  const File file =
-      QV_Search_Open_File(base_name(image) + ".mip", "rb", false, "QX_SEARCHPATH_MAPS", &path);
+  const File file = open_file(base_name(image) + ".mip", "rb", false, "QX_SEARCHPATH_MAPS", &path);
   return file ? path : std::string();
 }
 
@@ -204,7 +203,7 @@ bool read_mip_file(TextureImage &image, const std::string &image_path) {
     return false;
   }
   if (!allocate_lower_levels(image)) return false;
-  if (!qv_current_scene->quiet) {
+  if (!g_scene->quiet) {
     report(Severity::info, "INFO_TXTR_LOAD_MIPMAP", "Compute_MIPmap()",
            image.channels * texels_down_from(image.top_level), image.channels, *image.cache_path);
   }
@@ -215,16 +214,15 @@ bool read_mip_file(TextureImage &image, const std::string &image_path) {
 
 void write_mip_file(const TextureImage &image) {
   constexpr char kCaller[] = "Compute_MIPmap()";
-  const SceneOptions &options = qv_current_scene->opt;
+  const SceneOptions &options = g_scene->opt;
   const std::string name = base_name(image) + ".mip";
   std::string path;
-  File file =
-      QV_Search_Open_File(name, "wb", options.confirm_overwrites, "QX_SEARCHPATH_MAPS", &path);
+  File file = open_file(name, "wb", options.confirm_overwrites, "QX_SEARCHPATH_MAPS", &path);
   if (!file) {
     report(Severity::error, "OUTERR_FILE_OPEN_WRITE", kCaller, "MIPmap pyramid", name);
     return;
   }
-  if (!qv_current_scene->quiet) report(Severity::info, "INFO_TXTR_MIP_SAVE", kCaller, path);
+  if (!g_scene->quiet) report(Severity::info, "INFO_TXTR_MIP_SAVE", kCaller, path);
   ByteWriter writer(file.get());
   write_header(writer, image, options.compress_mipmaps);
   write_levels(writer, image, options.compress_mipmaps);

@@ -23,7 +23,7 @@ constexpr int kFractionBits = 12;
 int32_t packed(int x, int y, int z) {
   return (x & 0x3ff) | (y & 0x3ff) << 10 | (z & 0x3ff) << 20;
 }
-QV_LANE_FUNCTION Mask unpacked(const Mask &gradients, int component) {
+LANE_FUNCTION Mask unpacked(const Mask &gradients, int component) {
   return gradients << (22 - 10 * component) >> 22;
 }
 
@@ -55,7 +55,7 @@ struct FixedAxis {
   Mask offset;  ///< from the cell's lower side
   Mask weight;  ///< of its upper side
 
-  QV_LANE_FUNCTION explicit FixedAxis(Lanes x) {
+  LANE_FUNCTION explicit FixedAxis(Lanes x) {
     // Beyond the limit a fixed-point number would overflow.
     constexpr float kLimit = 524031;
     x = magnitude(x) > kLimit ? x - to_float(to_integer(x * (1 / kLimit))) * kLimit : x;
@@ -77,7 +77,7 @@ struct FixedAxis {
 struct Neighbours {
   Mask first, second;
 
-  QV_LANE_FUNCTION Neighbours(const int32_t *table, const Mask &indices) {
+  LANE_FUNCTION Neighbours(const int32_t *table, const Mask &indices) {
     for (int i = 0; i < kLanes; ++i) {
       const int32_t *entry = table + indices[i];
       first[i] = entry[0];
@@ -86,7 +86,7 @@ struct Neighbours {
   }
 };
 
-QV_LANE_FUNCTION Mask mix(const Mask &a, const Mask &b, const Mask &weight) {
+LANE_FUNCTION Mask mix(const Mask &a, const Mask &b, const Mask &weight) {
   return a + ((b - a) * weight >> kFractionBits);
 }
 
@@ -94,7 +94,7 @@ QV_LANE_FUNCTION Mask mix(const Mask &a, const Mask &b, const Mask &weight) {
 struct Corner {
   const FixedAxis &x, &y, &z;
 
-  QV_LANE_FUNCTION Mask value(const Mask &gradients, int i, int j, int k) const {
+  LANE_FUNCTION Mask value(const Mask &gradients, int i, int j, int k) const {
     return (unpacked(gradients, 0) * (x.offset - i * kOne) +
             unpacked(gradients, 1) * (y.offset - j * kOne) +
             unpacked(gradients, 2) * (z.offset - k * kOne)) >>
@@ -102,7 +102,7 @@ struct Corner {
   }
 };
 
-QV_LANE_FUNCTION Lanes gradient_noise(const NoiseTables &t, const LaneVector &point) {
+LANE_FUNCTION Lanes gradient_noise(const NoiseTables &t, const LaneVector &point) {
   const FixedAxis x(point.x), y(point.y), z(point.z);
   const Neighbours columns(t.permutation.data(), x.cell);
   const Neighbours left(t.permutation.data(), columns.first + y.cell);
@@ -129,7 +129,7 @@ struct CellAxis {
   Mask cell;
   Lanes offset, weight;
 
-  QV_LANE_FUNCTION explicit CellAxis(Lanes x) {
+  LANE_FUNCTION explicit CellAxis(Lanes x) {
     constexpr float kLimit = 268435456;  // a multiple of the period
     x = magnitude(x) >= kLimit ? x - to_float(to_integer(x * (1 / kLimit))) * kLimit : x;
     x = magnitude(x) < kLimit ? x : Lanes{};
@@ -163,7 +163,7 @@ QdVector vector_noise_lane(const NoiseTables &t, const int (&cell)[3], const flo
   return {total(sums[0]), total(sums[1]), total(sums[2])};
 }
 
-QV_LANE_FUNCTION LaneVector vector_noise(const NoiseTables &t, const LaneVector &point) {
+LANE_FUNCTION LaneVector vector_noise(const NoiseTables &t, const LaneVector &point) {
   const CellAxis x(point.x), y(point.y), z(point.z);
   LaneVector value;
   for (int i = 0; i < kLanes; ++i) {
@@ -235,7 +235,7 @@ constexpr float kLeast = 1e-5f;  // of a frequency or a strength that still coun
 
 /// Calls `add` with the points and the strength of each octave.
 template <class Add>
-QV_LANE_FUNCTION void for_each_octave(const LaneVector &point, const Octaves &octaves, Add add) {
+LANE_FUNCTION void for_each_octave(const LaneVector &point, const Octaves &octaves, Add add) {
   const float scale = octaves.scale >= 1e-6f ? octaves.scale : 1e-6f;
   float frequency = octaves.frequency * scale, strength = 1 / scale;
   for (int i = 0; i < octaves.count; ++i) {
@@ -248,22 +248,22 @@ QV_LANE_FUNCTION void for_each_octave(const LaneVector &point, const Octaves &oc
   }
 }
 
-QV_LANE_FUNCTION Lanes in_form(Lanes value, NoiseForm form) {
+LANE_FUNCTION Lanes in_form(Lanes value, NoiseForm form) {
   if (form == NoiseForm::raised) return value + 0.5f;
   return form == NoiseForm::absolute ? magnitude(value) : value;
 }
 
 }  // namespace
 
-QV_VECTORISED void noise(const LaneVector &point, Lanes &value) {
+VECTORISED void noise(const LaneVector &point, Lanes &value) {
   value = gradient_noise(tables(), point);
 }
 
-QV_VECTORISED void vector_noise(const LaneVector &point, LaneVector &value) {
+VECTORISED void vector_noise(const LaneVector &point, LaneVector &value) {
   value = vector_noise(tables(), point);
 }
 
-QV_VECTORISED void fractal_noise(const LaneVector &point, const Octaves &octaves, Lanes &sum) {
+VECTORISED void fractal_noise(const LaneVector &point, const Octaves &octaves, Lanes &sum) {
   const NoiseTables &t = tables();
   Lanes total = {};
   for_each_octave(
@@ -273,8 +273,8 @@ QV_VECTORISED void fractal_noise(const LaneVector &point, const Octaves &octaves
   sum = total;
 }
 
-QV_VECTORISED void fractal_vector_noise(const LaneVector &point, const Octaves &octaves,
-                                        LaneVector &sum) {
+VECTORISED void fractal_vector_noise(const LaneVector &point, const Octaves &octaves,
+                                     LaneVector &sum) {
   const NoiseTables &t = tables();
   LaneVector total = {};
   for_each_octave(

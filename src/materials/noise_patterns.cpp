@@ -7,7 +7,7 @@ namespace {
 
 // --- turbulence and noise -----------------------------------------------------------------------
 
-QV_VECTORISED void raw_turbulence(const Pattern &p, PatternSamples &samples) {
+VECTORISED void raw_turbulence(const Pattern &p, PatternSamples &samples) {
   Lanes value = turbulence(p, samples.point, p.param(1, 1));
   if (p.params.code == pattern::rawturbulence2) value += 0.5f;
   value *= p.param(0, 1);
@@ -19,30 +19,30 @@ QV_VECTORISED void raw_turbulence(const Pattern &p, PatternSamples &samples) {
 }
 
 /// The sample points, moved about by noise as far as the first parameter says.
-QV_LANE_FUNCTION LaneVector stirred(const Pattern &p, const LaneVector &point) {
+LANE_FUNCTION LaneVector stirred(const Pattern &p, const LaneVector &point) {
   const float amount = p.params.param[0];
   return amount != 0 ? point + vector_octaves(p, point, 0.5f) * lanes(amount) : point;
 }
 
-QV_VECTORISED void plain_noise(const Pattern &p, PatternSamples &samples) {
+VECTORISED void plain_noise(const Pattern &p, PatternSamples &samples) {
   map_or_shade(p, samples, (noise_at(stirred(p, samples.point)) + 0.5f) * p.param(1, 1));
 }
 
 /// A vector around 0 as a colour, tinted by the first of the texture's.
-QV_LANE_FUNCTION void set_from_vector(const Pattern &p, PatternSamples &samples,
-                                      const LaneVector &v, float scale) {
+LANE_FUNCTION void set_from_vector(const Pattern &p, PatternSamples &samples, const LaneVector &v,
+                                   float scale) {
   const QvRgba &tint = p.params.colour1;
   set_colour(samples, (v.x + 0.5f) * (scale * tint.r), (v.y + 0.5f) * (scale * tint.g),
              (v.z + 0.5f) * (scale * tint.b));
 }
 
-QV_VECTORISED void coloured_noise(const Pattern &p, PatternSamples &samples) {
+VECTORISED void coloured_noise(const Pattern &p, PatternSamples &samples) {
   LaneVector value;
   vector_noise(stirred(p, samples.point), value);
   set_from_vector(p, samples, value, p.param(1, 1));
 }
 
-QV_VECTORISED void patchy(const Pattern &p, PatternSamples &samples) {
+VECTORISED void patchy(const Pattern &p, PatternSamples &samples) {
   const float border = p.params.param[0];
   const Lanes value = noise_at(samples.point);
   blend(p, samples, value <= border ? Lanes{} : (value - border) / (1 - border));
@@ -50,7 +50,7 @@ QV_VECTORISED void patchy(const Pattern &p, PatternSamples &samples) {
 
 // --- fractional Brownian motion -----------------------------------------------------------------
 
-QV_LANE_FUNCTION Lanes brownian(const Pattern &p, const LaneVector &point) {
+LANE_FUNCTION Lanes brownian(const Pattern &p, const LaneVector &point) {
   Lanes sum;
   fractal_noise(point,
                 {.count = p.octaves,
@@ -62,7 +62,7 @@ QV_LANE_FUNCTION Lanes brownian(const Pattern &p, const LaneVector &point) {
   return sum;
 }
 
-QV_VECTORISED void brownian_range(const Pattern &p, PatternSamples &samples) {
+VECTORISED void brownian_range(const Pattern &p, PatternSamples &samples) {
   const float *param = p.params.param;
   const float low = std::clamp(param[2], -1.0f, 1.0f);
   float high = std::clamp(param[3], -1.0f, 1.0f);
@@ -72,7 +72,7 @@ QV_VECTORISED void brownian_range(const Pattern &p, PatternSamples &samples) {
   map_or_shade(p, samples, unit_range(value * p.param(4, 1) + param[5]));
 }
 
-QV_VECTORISED void brownian_clouds(const Pattern &p, PatternSamples &samples) {
+VECTORISED void brownian_clouds(const Pattern &p, PatternSamples &samples) {
   const Lanes height = samples.point.y / p.param(3, 1);
   map_or_shade(p, samples, magnitude(height + p.param(2, 1) * brownian(p, samples.point)));
 }
@@ -84,36 +84,36 @@ int exponent(float param) {
   return param >= 1 ? static_cast<int>(std::min(param, 1e6f)) + 1 : 1;
 }
 
-QV_LANE_FUNCTION Lanes signed_power(Lanes x, int n) {
+LANE_FUNCTION Lanes signed_power(Lanes x, int n) {
   if (n == 1) return x;
   const Lanes result = power(magnitude(x), n);
   return n % 2 != 0 ? (x < 0 ? -result : result) : result;
 }
 
-QV_VECTORISED void wild(const Pattern &p, PatternSamples &samples) {
+VECTORISED void wild(const Pattern &p, PatternSamples &samples) {
   map_or_shade(p, samples, raised_noise(p, samples.point, 4) * p.param(0, 1));
 }
 
-QV_VECTORISED void wild_bump(const Pattern &p, PatternSamples &samples) {
+VECTORISED void wild_bump(const Pattern &p, PatternSamples &samples) {
   const Lanes height = signed_power(raised_noise(p, samples.point, 4), exponent(p.params.param[1]));
   bend_normal(p, samples, p.param(0, 1), {height, height, height});
 }
 
-QV_VECTORISED void chaotic(const Pattern &p, PatternSamples &samples) {
+VECTORISED void chaotic(const Pattern &p, PatternSamples &samples) {
   const int n = exponent(p.params.param[1]);
   const LaneVector v = vector_octaves(p, samples.point, p.param(2, 1));
   set_from_vector(p, samples, {signed_power(v.x, n), signed_power(v.y, n), signed_power(v.z, n)},
                   p.param(0, 1));
 }
 
-QV_VECTORISED void chaotic_bump(const Pattern &p, PatternSamples &samples) {
+VECTORISED void chaotic_bump(const Pattern &p, PatternSamples &samples) {
   bend_normal(p, samples, p.param(0, 1), vector_octaves(p, samples.point, p.param(2, 1)));
 }
 
 // --- others -------------------------------------------------------------------------------------
 
 /// From one colour to the other along an axis, once or over and over again.
-QV_VECTORISED void transition(const Pattern &p, PatternSamples &samples) {
+VECTORISED void transition(const Pattern &p, PatternSamples &samples) {
   const float *param = p.params.param;
   const auto is_axis = [&](float number) { return param[2] >= number && param[2] < number + 1; };
   const Lanes &place = is_axis(1)   ? samples.point.x
@@ -128,7 +128,7 @@ QV_VECTORISED void transition(const Pattern &p, PatternSamples &samples) {
   }
 }
 
-QV_VECTORISED void random_mix(const Pattern &p, PatternSamples &samples) {
+VECTORISED void random_mix(const Pattern &p, PatternSamples &samples) {
   const QvRgba &a = p.params.colour1, &b = p.params.colour2;
   PointRandom random(samples.point);
   const Lanes r = random.next(), g = random.next(), blue = random.next();

@@ -5,10 +5,10 @@
 #include <bit>
 #include <span>
 
-#include "scene/colour_map.h"
 #include "materials/lane_maths.h"
 #include "materials/noise.h"
 #include "materials/patterns.h"
+#include "scene/colour_map.h"
 
 namespace qv {
 
@@ -30,18 +30,18 @@ void burl_grain(const Pattern &pattern, const LaneVector &point, bool swirl, Lan
 
 // --- noise as patterns want it ------------------------------------------------------------------
 
-QV_LANE_FUNCTION Lanes noise_at(const LaneVector &point) {
+LANE_FUNCTION Lanes noise_at(const LaneVector &point) {
   Lanes value;
   noise(point, value);
   return value;
 }
 /// Noise along the x axis.
-QV_LANE_FUNCTION Lanes noise_at(Lanes x) {
+LANE_FUNCTION Lanes noise_at(Lanes x) {
   return noise_at(LaneVector{x, Lanes{}, Lanes{}});
 }
 
-QV_LANE_FUNCTION Lanes octave_sum(const Pattern &pattern, const LaneVector &point, float frequency,
-                                  NoiseForm form) {
+LANE_FUNCTION Lanes octave_sum(const Pattern &pattern, const LaneVector &point, float frequency,
+                               NoiseForm form) {
   Lanes sum;
   fractal_noise(
       point,
@@ -49,17 +49,17 @@ QV_LANE_FUNCTION Lanes octave_sum(const Pattern &pattern, const LaneVector &poin
       sum);
   return sum;
 }
-QV_LANE_FUNCTION Lanes turbulence(const Pattern &pattern, const LaneVector &point,
-                                  float frequency = 1) {
+LANE_FUNCTION Lanes turbulence(const Pattern &pattern, const LaneVector &point,
+                               float frequency = 1) {
   return octave_sum(pattern, point, frequency, NoiseForm::absolute);
 }
-QV_LANE_FUNCTION Lanes raised_noise(const Pattern &pattern, const LaneVector &point,
-                                    float frequency = 1) {
+LANE_FUNCTION Lanes raised_noise(const Pattern &pattern, const LaneVector &point,
+                                 float frequency = 1) {
   return octave_sum(pattern, point, frequency, NoiseForm::raised);
 }
 
-QV_LANE_FUNCTION LaneVector vector_octaves(const Pattern &pattern, const LaneVector &point,
-                                           float weight, int count) {
+LANE_FUNCTION LaneVector vector_octaves(const Pattern &pattern, const LaneVector &point,
+                                        float weight, int count) {
   LaneVector sum;
   fractal_vector_noise(
       point,
@@ -67,27 +67,27 @@ QV_LANE_FUNCTION LaneVector vector_octaves(const Pattern &pattern, const LaneVec
       sum);
   return sum;
 }
-QV_LANE_FUNCTION LaneVector vector_octaves(const Pattern &pattern, const LaneVector &point,
-                                           float weight) {
+LANE_FUNCTION LaneVector vector_octaves(const Pattern &pattern, const LaneVector &point,
+                                        float weight) {
   return vector_octaves(pattern, point, weight, pattern.octaves);
 }
 
 /// Random numbers that depend on nothing but the point.
 class PointRandom {
  public:
-  QV_LANE_FUNCTION explicit PointRandom(const LaneVector &point) {
+  LANE_FUNCTION explicit PointRandom(const LaneVector &point) {
     for (const Lanes &coordinate : {point.x, point.y, point.z}) {
       state_ = scattered(state_ ^ std::bit_cast<UnsignedLanes>(coordinate));
     }
   }
   /// In 0..1.
-  QV_LANE_FUNCTION Lanes next() {
+  LANE_FUNCTION Lanes next() {
     state_ += 0x9e3779b9u;
     return to_float(std::bit_cast<Mask>(scattered(state_) >> 8)) * (1 / 16777216.0f);
   }
 
  private:
-  QV_LANE_FUNCTION static UnsignedLanes scattered(UnsignedLanes x) {
+  LANE_FUNCTION static UnsignedLanes scattered(UnsignedLanes x) {
     x = (x ^ x >> 16) * 0x85ebca6bu;
     x = (x ^ x >> 13) * 0xc2b2ae35u;
     return x ^ x >> 16;
@@ -97,28 +97,28 @@ class PointRandom {
 
 // --- colours ------------------------------------------------------------------------------------
 
-QV_LANE_FUNCTION void set_colour(PatternSamples &samples, Lanes r, Lanes g, Lanes b) {
+LANE_FUNCTION void set_colour(PatternSamples &samples, Lanes r, Lanes g, Lanes b) {
   samples.colour.r = unit_range(r);
   samples.colour.g = unit_range(g);
   samples.colour.b = unit_range(b);
 }
 
-QV_LANE_FUNCTION void set_shade(PatternSamples &samples, const QvRgba &colour, Lanes strength) {
+LANE_FUNCTION void set_shade(PatternSamples &samples, const QvRgba &colour, Lanes strength) {
   set_colour(samples, colour.r * strength, colour.g * strength, colour.b * strength);
 }
 
 /// The second of two colours at a weight of 1.
-QV_LANE_FUNCTION void blend(PatternSamples &samples, const QvRgba &first, const QvRgba &second,
-                            Lanes weight) {
+LANE_FUNCTION void blend(PatternSamples &samples, const QvRgba &first, const QvRgba &second,
+                         Lanes weight) {
   const Lanes t = unit_range(weight);
   set_colour(samples, first.r + (second.r - first.r) * t, first.g + (second.g - first.g) * t,
              first.b + (second.b - first.b) * t);
 }
-QV_LANE_FUNCTION void blend(const Pattern &pattern, PatternSamples &samples, Lanes weight) {
+LANE_FUNCTION void blend(const Pattern &pattern, PatternSamples &samples, Lanes weight) {
   blend(samples, pattern.params.colour1, pattern.params.colour2, weight);
 }
 
-QV_LANE_FUNCTION void choose(const Pattern &pattern, PatternSamples &samples, const Mask &second) {
+LANE_FUNCTION void choose(const Pattern &pattern, PatternSamples &samples, const Mask &second) {
   const PatternParams &params = pattern.params;
   set_colour(samples, second ? lanes(params.colour2.r) : lanes(params.colour1.r),
              second ? lanes(params.colour2.g) : lanes(params.colour1.g),
@@ -126,7 +126,7 @@ QV_LANE_FUNCTION void choose(const Pattern &pattern, PatternSamples &samples, co
 }
 
 /// The texture's colour map, which it must have.
-QV_LANE_FUNCTION void set_from_map(const Pattern &pattern, PatternSamples &samples, Lanes place) {
+LANE_FUNCTION void set_from_map(const Pattern &pattern, PatternSamples &samples, Lanes place) {
   const ColourMap &map = *pattern.params.colour_map;
   place = unit_range(place);
   for (int i = 0; i < kLanes; ++i) {
@@ -139,7 +139,7 @@ QV_LANE_FUNCTION void set_from_map(const Pattern &pattern, PatternSamples &sampl
 }
 
 /// Without a colour map, the first colour in that strength.
-QV_LANE_FUNCTION void map_or_shade(const Pattern &pattern, PatternSamples &samples, Lanes value) {
+LANE_FUNCTION void map_or_shade(const Pattern &pattern, PatternSamples &samples, Lanes value) {
   if (pattern.params.colour_map) {
     set_from_map(pattern, samples, value);
   } else {
@@ -150,8 +150,8 @@ QV_LANE_FUNCTION void map_or_shade(const Pattern &pattern, PatternSamples &sampl
 // --- bumps --------------------------------------------------------------------------------------
 
 /// Adds a vector of the primitive's space to the normals.
-QV_LANE_FUNCTION void bend_normal(const Pattern &pattern, PatternSamples &samples, float amount,
-                                  LaneVector v) {
+LANE_FUNCTION void bend_normal(const Pattern &pattern, PatternSamples &samples, float amount,
+                               LaneVector v) {
   if (pattern.eye_to_primitive) {
     const auto &m = pattern.eye_to_primitive->m;
     v = {v.x * m[0][0] + v.y * m[0][1] + v.z * m[0][2],

@@ -87,7 +87,7 @@ QdMatrix eye_to_pattern(const PatternParams &params, const PatternSpaces &spaces
   return m;
 }
 
-QV_LANE_FUNCTION LaneVector transformed(const LaneVector &p, const QdMatrix &matrix) {
+LANE_FUNCTION LaneVector transformed(const LaneVector &p, const QdMatrix &matrix) {
   const auto &m = matrix.m;
   return {p.x * m[0][0] + p.y * m[1][0] + p.z * m[2][0] + m[3][0],
           p.x * m[0][1] + p.y * m[1][1] + p.z * m[2][1] + m[3][1],
@@ -109,12 +109,12 @@ Pattern::Pattern(const PatternParams &params, const PatternSpaces &spaces,
     evaluate_ = function->evaluate;
     has_colour_ = function->has_colour;
   } else {
-    QV_Fatal_Default_Reached("Compute_Solid_Texture()");
+    report_unknown_code("Compute_Solid_Texture()");
   }
 }
 
-QV_VECTORISED void Pattern::apply(const LaneVector &eye_points, LaneVector &normals,
-                                  LaneColour &colours) const {
+VECTORISED void Pattern::apply(const LaneVector &eye_points, LaneVector &normals,
+                               LaneColour &colours) const {
   if (!evaluate_) return;
   PatternSamples samples = {transformed(eye_points, eye_to_pattern_), normals, {}};
   samples.colour.a = lanes(1);

@@ -28,7 +28,7 @@ void projection_settings(auto &s, auto &projection) {
 
 /// The object or instance that a command names; null after a report.
 HierarchyNode *find_node(const char *caller, QdToken kind, const char *name) {
-  const QdToken token = QV_Check_Token(caller, kind);
+  const QdToken token = check_token(caller, kind);
   if (!token) return nullptr;
   if (token != qk_object && token != qk_instance) {
     report(Severity::error, "ERR_WRONG_TOKEN_2", caller, token, qk_object, qk_instance);
@@ -53,13 +53,13 @@ bool visit_projection(Args &args, auto &projection) {
 using namespace qv;
 
 void Qv_TxtrParam(QdToken kind, const char *name, ...) {
-  QV_ARGS(args, "Qv_TxtrParam()", name);
+  COMMAND_ARGS(args, "Qv_TxtrParam()", name);
   api_entry_check(args.caller());
   HierarchyNode *node = find_node(args.caller(), kind, name);
   if (!node) return;
-  if (!node->projection) node->projection = std::make_unique<QvTxtrProjection>();
+  if (!node->projection) node->projection = std::make_unique<TextureProjection>();
 
-  QvTxtrProjection projection = *node->projection;
+  TextureProjection projection = *node->projection;
   if (!visit_projection<SettingParser>(args, projection)) return;
   switch (compute_txtrproj_params(projection, args.caller())) {
     case ProjectionAxes::good:
@@ -74,10 +74,10 @@ void Qv_TxtrParam(QdToken kind, const char *name, ...) {
 }
 
 void Qv_Inquire_TxtrParam(QdToken kind, const char *name, ...) {
-  QV_ARGS(args, "Qv_Inquire_TxtrParam()", name);
+  COMMAND_ARGS(args, "Qv_Inquire_TxtrParam()", name);
   api_entry_check(args.caller());
   const HierarchyNode *node = find_node(args.caller(), kind, name);
   if (!node) return;
-  const QvTxtrProjection projection = node->projection ? *node->projection : QvTxtrProjection{};
+  const TextureProjection projection = node->projection ? *node->projection : TextureProjection{};
   visit_projection<SettingInquiry>(args, projection);
 }

@@ -8,7 +8,7 @@
 namespace qv {
 namespace {
 
-constexpr int kFaces = QvCubicalEnvMapParams::kFaces;
+constexpr int kFaces = CubeMapSettings::kFaces;
 
 // --- the cube ------------------------------------------------------------------------------------
 
@@ -30,7 +30,7 @@ constexpr FaceAxes kFaceAxes[kFaces] = {{{-1, 0, 0}, {0, 1, 0}}, {{1, 0, 0}, {0,
                                         {{1, 0, 0}, {0, 0, 1}},  {{1, 0, 0}, {0, 0, -1}}};
 
 /// Sees to it that directions on an edge have one face, too.
-QV_LANE_FUNCTION Mask faces_of(const LaneVector &d) {
+LANE_FUNCTION Mask faces_of(const LaneVector &d) {
   const Lanes x = magnitude(d.x), y = magnitude(d.y), z = magnitude(d.z);
   const auto either =
       [](Lanes coordinate, int positive, int negative) __attribute__((always_inline)) {
@@ -137,14 +137,14 @@ struct FaceShares {
   }
 };
 
-QV_LANE_FUNCTION Lanes along(const LaneVector &v, const QdVector &axis) {
+LANE_FUNCTION Lanes along(const LaneVector &v, const QdVector &axis) {
   return v.x * axis.x + v.y * axis.y + v.z * axis.z;
 }
 
-QV_LANE_FUNCTION Lanes lesser(Lanes a, Lanes b) {
+LANE_FUNCTION Lanes lesser(Lanes a, Lanes b) {
   return a < b ? a : b;
 }
-QV_LANE_FUNCTION Lanes greater(Lanes a, Lanes b) {
+LANE_FUNCTION Lanes greater(Lanes a, Lanes b) {
   return a > b ? a : b;
 }
 
@@ -152,14 +152,14 @@ QV_LANE_FUNCTION Lanes greater(Lanes a, Lanes b) {
 struct CornerRange {
   Lanes mean, size;
 
-  QV_LANE_FUNCTION explicit CornerRange(const std::array<Lanes, 4> &x)
+  LANE_FUNCTION explicit CornerRange(const std::array<Lanes, 4> &x)
       : mean((x[0] + x[1] + x[2] + x[3]) * 0.25f),
         size(greater(greater(x[0], x[1]), greater(x[2], x[3])) -
              lesser(lesser(x[0], x[1]), lesser(x[2], x[3]))) {}
 };
 
 /// Footprints that lie on one face.
-QV_LANE_FUNCTION FaceShares shares_on(int face, const PixelCorners &directions) {
+LANE_FUNCTION FaceShares shares_on(int face, const PixelCorners &directions) {
   std::array<Lanes, 4> u, v;
   for (int i = 0; i < 4; ++i) {
     const Lanes scale = kHalf / magnitude(along(directions[i], kFaceNormals[face]));
@@ -175,12 +175,12 @@ QV_LANE_FUNCTION FaceShares shares_on(int face, const PixelCorners &directions) 
 // --- the sphere ----------------------------------------------------------------------------------
 
 /// Lets a footprint that crosses the seam of the longitudes go on past 1.
-QV_LANE_FUNCTION void close_seam(std::array<Lanes, 4> &u) {
+LANE_FUNCTION void close_seam(std::array<Lanes, 4> &u) {
   const Lanes high = greater(greater(u[0], u[1]), greater(u[2], u[3]));
   for (Lanes &x : u) x = high - x > 0.5f ? x + 1 : x;
 }
 
-QV_LANE_FUNCTION Lanes longitude(const LaneVector &d) {
+LANE_FUNCTION Lanes longitude(const LaneVector &d) {
   constexpr float kPerTurn = 0.159154943f;
   Lanes turns;
   for (int i = 0; i < kLanes; ++i) turns[i] = std::atan2(d.z[i], d.x[i]) * kPerTurn;
@@ -189,18 +189,23 @@ QV_LANE_FUNCTION Lanes longitude(const LaneVector &d) {
 
 // --- mirrors -------------------------------------------------------------------------------------
 
-QV_LANE_FUNCTION LaneVector normalised(const LaneVector &v) {
+LANE_FUNCTION LaneVector normalised(const LaneVector &v) {
   constexpr float kShortest = 1e-20f;
   return v * (1 / at_least(square_root(dot(v, v)), kShortest));
 }
 
-QV_LANE_FUNCTION LaneVector mirrored(const LaneVector &ray, const LaneVector &normal) {
+/// Where the eye's ray leaves a mirror that shows the same side as one with the normal `middle`.
+/// One that turns away lets it pass.
+LANE_FUNCTION LaneVector mirrored(const LaneVector &ray, const LaneVector &normal,
+                                  const LaneVector &middle) {
   const LaneVector i = normalised(ray), n = normalised(normal);
-  return i - n * (2 * dot(n, i));
+  const Lanes cosine = dot(n, i);
+  const Mask turned_away = (cosine < 0) != (dot(middle, i) < 0);
+  return i - n * (turned_away ? Lanes{} : 2 * cosine);
 }
 
 /// As row vectors, without the matrix's shift.
-QV_LANE_FUNCTION LaneVector turned(const LaneVector &v, const QdMatrix &matrix) {
+LANE_FUNCTION LaneVector turned(const LaneVector &v, const QdMatrix &matrix) {
   const auto &m = matrix.m;
   return {v.x * m[0][0] + v.y * m[1][0] + v.z * m[2][0],
           v.x * m[0][1] + v.y * m[1][1] + v.z * m[2][1],
@@ -208,9 +213,8 @@ QV_LANE_FUNCTION LaneVector turned(const LaneVector &v, const QdMatrix &matrix) 
 }
 
 /// A colour map's share of a highlight, tinted as metals do.
-QV_LANE_FUNCTION void add_reflection(const LaneColour &colour, float strength,
-                                     const LaneColour &tint, float metal, Mask active,
-                                     LaneColour &highlight) {
+LANE_FUNCTION void add_reflection(const LaneColour &colour, float strength, const LaneColour &tint,
+                                  float metal, Mask active, LaneColour &highlight) {
   const Lanes k = active ? lanes(strength) : Lanes{};
   highlight.r += k * colour.r * (tint.r * metal + (1 - metal));
   highlight.g += k * colour.g * (tint.g * metal + (1 - metal));
@@ -218,8 +222,7 @@ QV_LANE_FUNCTION void add_reflection(const LaneColour &colour, float strength,
   highlight.a += k;
 }
 
-std::optional<TextureSampler> make_mirror(const Surface_Type &surface,
-                                          const ImageMapping &mapping) {
+std::optional<TextureSampler> make_mirror(const Surface &surface, const ImageMapping &mapping) {
   constexpr char kCaller[] = "Sample_Reflection_Map()";
   auto image = TextureSampler::make(mapping, kCaller);
   if (!image || !image->is_grey) return image;
@@ -242,8 +245,8 @@ std::optional<CubeMap> CubeMap::make(const Faces &faces) {
   return map;
 }
 
-QV_VECTORISED void CubeMap::sample(const PixelCorners &directions, const Mask &active,
-                                   LaneColour &out) const {
+VECTORISED void CubeMap::sample(const PixelCorners &directions, const Mask &active,
+                                LaneColour &out) const {
   // Most footprints lie on one face.
   const Mask face = faces_of(directions[0]);
   Mask whole = active;
@@ -286,7 +289,7 @@ QV_VECTORISED void CubeMap::sample(const PixelCorners &directions, const Mask &a
   out = {sum.r * scale, sum.g * scale, sum.b * scale, lanes(1)};
 }
 
-std::optional<SphereMap> SphereMap::make(const QvSphEnvMapParams &map) {
+std::optional<SphereMap> SphereMap::make(const SphereMapSettings &map) {
   auto image = TextureSampler::make(map.texture->mapping, "Sample_Environment_Map()");
   if (!image) return {};
   SphereMap result;
@@ -295,8 +298,8 @@ std::optional<SphereMap> SphereMap::make(const QvSphEnvMapParams &map) {
   return result;
 }
 
-QV_VECTORISED void SphereMap::sample(const PixelCorners &directions, const Mask &active,
-                                     LaneColour &out, Mask &covered) const {
+VECTORISED void SphereMap::sample(const PixelCorners &directions, const Mask &active,
+                                  LaneColour &out, Mask &covered) const {
   std::array<Lanes, 4> u, v;
   for (int i = 0; i < 4; ++i) {
     u[i] = longitude(directions[i]);
@@ -315,7 +318,7 @@ QV_VECTORISED void SphereMap::sample(const PixelCorners &directions, const Mask 
   sample_texture_image(image_, across.mean, up.mean, greater(across.size, up.size), covered, out);
 }
 
-ReflectionMaps::ReflectionMaps(const Surface_Type &surface, const QdMatrix &eye_to_world,
+ReflectionMaps::ReflectionMaps(const Surface &surface, const QdMatrix &eye_to_world,
                                const Automatic &automatic)
     : surface_(surface), eye_to_world_(eye_to_world), eye_to_sphere_(eye_to_world) {
   constexpr float kLeast = 1e-6f;
@@ -333,9 +336,9 @@ ReflectionMaps::ReflectionMaps(const Surface_Type &surface, const QdMatrix &eye_
   }
 }
 
-QV_VECTORISED void ReflectionMaps::add(const SampleLanes &samples, const SurfaceSpread &spread,
-                                       const PicturePlace &place, const Mask &active,
-                                       LaneColour &highlight) const {
+VECTORISED void ReflectionMaps::add(const SampleLanes &samples, const SurfaceSpread &spread,
+                                    const PicturePlace &place, const Mask &active,
+                                    LaneColour &highlight) const {
   const float metal = surface_.phong_metal;
   const auto &values = samples.values;
   if (cube_ || sphere_) {
@@ -343,8 +346,9 @@ QV_VECTORISED void ReflectionMaps::add(const SampleLanes &samples, const Surface
     PixelCorners directions;
     for (int i = 0; i < 4; ++i) {
       const Lanes x = lanes(kCorners[i][0]), y = lanes(kCorners[i][1]);
-      directions[i] = mirrored(samples.point + spread.point_dx * x + spread.point_dy * y,
-                               samples.normal + spread.normal_dx * x + spread.normal_dy * y);
+      directions[i] =
+          mirrored(samples.point + spread.point_dx * x + spread.point_dy * y,
+                   samples.normal + spread.normal_dx * x + spread.normal_dy * y, samples.normal);
     }
     const auto turn_all = [&](const QdMatrix &matrix) __attribute__((always_inline)) {
       PixelCorners result;

@@ -16,7 +16,7 @@ using PixelCorners = std::array<LaneVector, 4>;
 /// Six pictures that stand around the origin.
 class CubeMap {
  public:
-  using Faces = std::array<ImageMapping, QvCubicalEnvMapParams::kFaces>;
+  using Faces = std::array<ImageMapping, CubeMapSettings::kFaces>;
 
   /// Nothing when no face has a picture, or one can't be had.
   static std::optional<CubeMap> make(const Faces &faces);
@@ -25,20 +25,20 @@ class CubeMap {
   void sample(const PixelCorners &directions, const Mask &active, LaneColour &out) const;
 
  private:
-  std::array<std::optional<TextureSampler>, QvCubicalEnvMapParams::kFaces> faces_;
+  std::array<std::optional<TextureSampler>, CubeMapSettings::kFaces> faces_;
 };
 
 /// One picture by longitude and latitude.
 class SphereMap {
  public:
-  static std::optional<SphereMap> make(const QvSphEnvMapParams &map);
+  static std::optional<SphereMap> make(const SphereMapSettings &map);
 
   /// What lies in directions of the map's own space; `covered` are those where the picture is.
   void sample(const PixelCorners &directions, const Mask &active, LaneColour &out,
               Mask &covered) const;
 
  private:
-  const QvSphEnvMapParams *map_;
+  const SphereMapSettings *map_;
   TextureSampler image_;
 };
 
@@ -63,8 +63,7 @@ class ReflectionMaps {
     const ImageMapping *mirror = nullptr;
   };
 
-  ReflectionMaps(const Surface_Type &surface, const QdMatrix &eye_to_world,
-                 const Automatic &automatic);
+  ReflectionMaps(const Surface &surface, const QdMatrix &eye_to_world, const Automatic &automatic);
 
   bool empty() const { return !cube_ && !sphere_ && !mirror_; }
 
@@ -73,7 +72,7 @@ class ReflectionMaps {
            const Mask &active, LaneColour &highlight) const;
 
  private:
-  const Surface_Type &surface_;
+  const Surface &surface_;
   const QdMatrix eye_to_world_;
   QdMatrix eye_to_sphere_;
   std::optional<CubeMap> cube_;

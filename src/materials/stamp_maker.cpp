@@ -76,7 +76,7 @@ bool quantize(const StampPixels &pixels, PostageStamp &stamp) {
 bool make_stamp(const TextureImage &image, PostageStamp &stamp) {
   ImageSource source;
   if (source.open(image.file_name, image.type) != ImageSource::Opened::yes) return false;
-  if (!qv_current_scene->quiet) {
+  if (!g_scene->quiet) {
     report(Severity::info, "INFO_PSTAMP_MAKE", "Create_PostageStamp_Image()", image.file_name);
   }
   stamp.width = stamp.height = kSize;
@@ -88,7 +88,7 @@ bool make_stamp(const TextureImage &image, PostageStamp &stamp) {
 
 }  // namespace
 
-bool Create_PostageStamp_Image(TextureImage &image) {
+bool make_postage_stamp(TextureImage &image) {
   PostageStamp stamp;
   const bool made = make_stamp(image, stamp);
   if (!made) stamp = {};

@@ -9,9 +9,9 @@
 namespace qv {
 namespace {
 
-bool set_chrome(Args &args, std::optional<QvChromeParams> &block) {
+bool set_chrome(Args &args, std::optional<Chrome> &block) {
   if (!block) block.emplace();
-  QvChromeParams &chrome = *block;
+  Chrome &chrome = *block;
   return visit_settings<SettingParser>(args, [&](SettingParser &s) {
     chrome_settings(s, chrome);
     rotation_settings(s, chrome.rotation);
@@ -47,7 +47,7 @@ bool set_model(Args &args, SurfaceSettings &surface) {
   });
 }
 
-using RenderModels = std::optional<QvRenderModelParams>;
+using RenderModels = std::optional<RenderModel>;
 
 /// A surface gets rendering models with the first value that turns something on. Before that the
 /// others have no effect.
@@ -59,10 +59,10 @@ bool change_models(RenderModels &models, bool turns_on, Change change) {
 }
 
 bool set_outline(Args &args, RenderModels &models) {
-  const auto set = [&](auto QvRenderModelParams::Outline::*member, auto value, bool turns_on) {
+  const auto set = [&](auto RenderModel::Outline::*member, auto value, bool turns_on) {
     return change_models(models, turns_on, [&](auto &m) { m.outline.*member = value; });
   };
-  using Outline = QvRenderModelParams::Outline;
+  using Outline = RenderModel::Outline;
   return visit_settings<SettingParser>(args, [&](SettingParser &s) {
     s.at(kw_enabled, [&] {
       bool on;
@@ -86,7 +86,7 @@ bool set_outline(Args &args, RenderModels &models) {
 }
 
 template <class Model>
-bool set_model_enabled(Args &args, RenderModels &models, Model QvRenderModelParams::*model) {
+bool set_model_enabled(Args &args, RenderModels &models, Model RenderModel::*model) {
   return visit_settings<SettingParser>(args, [&](SettingParser &s) {
     s.at(kw_enabled, [&] {
       bool on;
@@ -101,8 +101,8 @@ bool set_render_model(Args &args, RenderModels &models) {
   if (!args.parse_token_list(model, {qk_polywire, qk_extrude, qk_fakeshadow})) return false;
   args.set_keyword(model);
   if (model == qk_polywire) return set_outline(args, models);
-  if (model == qk_extrude) return set_model_enabled(args, models, &QvRenderModelParams::extrude);
-  return set_model_enabled(args, models, &QvRenderModelParams::fake_shadow);
+  if (model == qk_extrude) return set_model_enabled(args, models, &RenderModel::extrude);
+  return set_model_enabled(args, models, &RenderModel::fake_shadow);
 }
 
 /// True when the whole list was good.
@@ -139,12 +139,12 @@ bool parse_surface(Args &args, SurfaceSettings &surface) {
 using namespace qv;
 
 void Qv_Surface(const char *name, ...) {
-  QV_ARGS(args, "Qv_Surface()", name);
+  COMMAND_ARGS(args, "Qv_Surface()", name);
   api_entry_check(args.caller());
   if (!check_handle_name(args.caller(), name)) return;
 
   // An existing surface changes value by value; a new one joins the scene when its list was good.
-  if (Surface_Type *surface = lookup_surface(name)) {
+  if (Surface *surface = lookup_surface(name)) {
     parse_surface(args, *surface);
     return;
   }

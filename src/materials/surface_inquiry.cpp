@@ -9,13 +9,13 @@ namespace qv {
 namespace {
 
 /// A surface without surroundings of its own answers white ones.
-QvChromeParams no_chrome() {
-  QvChromeParams chrome;
+Chrome no_chrome() {
+  Chrome chrome;
   chrome.ground = chrome.horizon = chrome.sky = chrome.zenith = {1, 1, 1, 1};
   return chrome;
 }
 
-bool inquire_chrome(Args &args, const QvChromeParams &chrome) {
+bool inquire_chrome(Args &args, const Chrome &chrome) {
   return visit_settings<SettingInquiry>(args, [&](SettingInquiry &s) {
     chrome_settings(s, chrome);
     s.at(kw_matrix, [&] { return args.answer(chrome.rotation.value_or(kIdentity)); });
@@ -33,14 +33,14 @@ bool inquire_model(Args &args, const SurfaceSettings &surface) {
   });
 }
 
-bool inquire_render_model(Args &args, const QvRenderModelParams &models) {
+bool inquire_render_model(Args &args, const RenderModel &models) {
   QdToken model;
   if (Args::is_marker(args.peek())) return false;  // ends the inquiry, as it ends the command
   if (!args.parse_token_list(model, {qk_polywire, qk_extrude, qk_fakeshadow})) return false;
   args.set_keyword(model);
   return visit_settings<SettingInquiry>(args, [&](SettingInquiry &s) {
     if (model == qk_polywire) {
-      const QvRenderModelParams::Outline &outline = models.outline;
+      const RenderModel::Outline &outline = models.outline;
       s.flag(kw_enabled, outline.enabled);
       s.nonneg(kw_linewidth, outline.width);
       s.code(kw_mode, kOutlineModes, outline.mode == tok::OUTLINE ? tok::OUTLINE : tok::INTERIOR);
@@ -57,24 +57,24 @@ bool inquire_stamp(Args &args, std::optional<PostageStamp> &stamp) {
   return args.answer<SnapShotImage_Info *>(&*stamp);
 }
 
-std::optional<bool> inquire_surface(Keyword keyword, Args &args, Surface_Type &surface) {
+std::optional<bool> inquire_surface(Keyword keyword, Args &args, Surface &surface) {
   switch (keyword) {
     case kw_chrome:
       return inquire_chrome(args, surface.chrome.value_or(no_chrome()));
     case kw_cubicalenvmap:
-      return inquire_cubical_map(args, surface.cubical_map.value_or(QvCubicalEnvMapParams{}));
+      return inquire_cubical_map(args, surface.cubical_map.value_or(CubeMapSettings{}));
     case kw_model:
       return inquire_model(args, surface);
     case kw_referencecount:
       return args.answer<QdInt>(surface.users);
     case kw_reflectmap:
-      return inquire_reflect_map(args, surface.reflect_map.value_or(QvReflectMapParams{}));
+      return inquire_reflect_map(args, surface.reflect_map.value_or(ReflectMapSettings{}));
     case kw_rendermodel:
-      return inquire_render_model(args, surface.render_model.value_or(QvRenderModelParams{}));
+      return inquire_render_model(args, surface.render_model.value_or(RenderModel{}));
     case kw_snapshotinfo:
       return inquire_stamp(args, surface.stamp);
     case kw_sphenvmap:
-      return inquire_spherical_map(args, surface.spherical_map.value_or(QvSphEnvMapParams{}));
+      return inquire_spherical_map(args, surface.spherical_map.value_or(SphereMapSettings{}));
     case kw_texture:
       return inquire_layer(args, surface.layers);
     default:
@@ -89,10 +89,10 @@ std::optional<bool> inquire_surface(Keyword keyword, Args &args, Surface_Type &s
 using namespace qv;
 
 void Qv_Inquire_Surface(const char *name, ...) {
-  QV_ARGS(args, "Qv_Inquire_Surface()", name);
+  COMMAND_ARGS(args, "Qv_Inquire_Surface()", name);
   api_entry_check(args.caller());
   if (!check_handle_name(args.caller(), name)) return;
-  Surface_Type *surface = lookup_surface(name);
+  Surface *surface = lookup_surface(name);
   if (!surface) {
     report(Severity::error, "ERR_FIND_SURFACE", args.caller(), name);
     return;

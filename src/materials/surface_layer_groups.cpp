@@ -145,7 +145,7 @@ class LayerGroup {
 
   bool transform(QdToken kind) {
     Transformation operation;
-    if (!args_.QV_Parse_Transformations(kind, operation)) return false;
+    if (!args_.parse_transformations(kind, operation)) return false;
     transform_texture("do_texture_matrix_op()", operation, layer_->transform);
     return true;  // a refused operation doesn't end the command
   }
@@ -198,8 +198,8 @@ class LayerGroup {
 
   Args &args_;
   SurfaceLayers &layers_;
-  QvSurfaceTexture new_layer_;
-  QvSurfaceTexture *layer_;  ///< null once it is removed
+  TextureLayer new_layer_;
+  TextureLayer *layer_;  ///< null once it is removed
   const char *texture_ = nullptr;
   bool ended_ = false;  ///< nothing more may follow in the group
 };
@@ -217,7 +217,7 @@ bool set_layer(Args &args, SurfaceLayers &layers) {
 bool inquire_layer(Args &args, SurfaceLayers &layers) {
   const char *name;
   if (!args.parse_handle_name(name)) return false;
-  const QvSurfaceTexture *layer = find_surftxtr(layers, name);
+  const TextureLayer *layer = find_surftxtr(layers, name);
   if (!layer) {
     report(Severity::error, "ERR_FIND_SURF_TXTR", args.caller(), name);
     return false;

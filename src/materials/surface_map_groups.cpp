@@ -47,7 +47,7 @@ bool parse_image(Args &args, ImageMapping &mapping) {
 
 bool answer_image(Args &args, const ImageMapping &mapping) {
   const TextureImage *image = mapping.image.get();
-  return args.answer(image ? Convert_ImageFileType_To_QdToken(image->type) : qk_tiff) &&
+  return args.answer(image ? image_type_token(image->type) : qk_tiff) &&
          args.answer<const char *>(image ? image->file_name.c_str() : nullptr);
 }
 
@@ -78,9 +78,9 @@ void rotation_settings(SettingParser &s, std::optional<QdMatrix> &rotation) {
 // --- Qv_Surface
 // -----------------------------------------------------------------------------------
 
-bool set_cubical_map(Args &args, std::optional<QvCubicalEnvMapParams> &block) {
+bool set_cubical_map(Args &args, std::optional<CubeMapSettings> &block) {
   if (!block) block.emplace();
-  QvCubicalEnvMapParams &map = *block;
+  CubeMapSettings &map = *block;
   // These two change when the group is complete.
   const bool was_enabled = map.enabled;
   Code sampling = map.faces[0].sampling;
@@ -94,7 +94,7 @@ bool set_cubical_map(Args &args, std::optional<QvCubicalEnvMapParams> &block) {
     s.at(kw_loadfromcubfile, [&] {
       const char *file;
       if (!args.parse_filename(false, file)) return false;
-      LoadFilenamesFromCUBFile(map, file);
+      load_cube_list(map, file);
       return true;
     });
   });
@@ -107,9 +107,9 @@ bool set_cubical_map(Args &args, std::optional<QvCubicalEnvMapParams> &block) {
   return true;
 }
 
-bool set_reflect_map(Args &args, std::optional<QvReflectMapParams> &block) {
+bool set_reflect_map(Args &args, std::optional<ReflectMapSettings> &block) {
   if (!block) block.emplace();
-  QvReflectMapParams &map = *block;
+  ReflectMapSettings &map = *block;
   const bool was_enabled = map.enabled;
   const bool complete = visit_settings<SettingParser>(args, [&](SettingParser &s) {
     image_map_settings(s, map, map.mapping.sampling);
@@ -124,9 +124,9 @@ bool set_reflect_map(Args &args, std::optional<QvReflectMapParams> &block) {
   return true;
 }
 
-bool set_spherical_map(Args &args, std::optional<QvSphEnvMapParams> &block) {
+bool set_spherical_map(Args &args, std::optional<SphereMapSettings> &block) {
   if (!block) block.emplace();
-  QvSphEnvMapParams &map = *block;
+  SphereMapSettings &map = *block;
   const bool was_enabled = map.enabled;
   const bool complete = visit_settings<SettingParser>(args, [&](SettingParser &s) {
     spherical_map_settings(s, map);
@@ -134,7 +134,7 @@ bool set_spherical_map(Args &args, std::optional<QvSphEnvMapParams> &block) {
     s.at(kw_texturelink, [&] {
       const char *name;
       if (!args.parse_handle_name(name)) return false;
-      map.texture = qv_current_scene->textures.find(name);
+      map.texture = g_scene->textures.find(name);
       return true;
     });
   });
@@ -158,7 +158,7 @@ bool set_spherical_map(Args &args, std::optional<QvSphEnvMapParams> &block) {
 // --- Qv_Inquire_Surface
 // ---------------------------------------------------------------------------
 
-bool inquire_cubical_map(Args &args, const QvCubicalEnvMapParams &map) {
+bool inquire_cubical_map(Args &args, const CubeMapSettings &map) {
   return visit_settings<SettingInquiry>(args, [&](SettingInquiry &s) {
     image_map_settings(s, map, map.faces[0].sampling);
     s.at(kw_textureimage, [&] {
@@ -168,14 +168,14 @@ bool inquire_cubical_map(Args &args, const QvCubicalEnvMapParams &map) {
   });
 }
 
-bool inquire_reflect_map(Args &args, const QvReflectMapParams &map) {
+bool inquire_reflect_map(Args &args, const ReflectMapSettings &map) {
   return visit_settings<SettingInquiry>(args, [&](SettingInquiry &s) {
     image_map_settings(s, map, map.mapping.sampling);
     s.at(kw_textureimage, [&] { return answer_image(args, map.mapping); });
   });
 }
 
-bool inquire_spherical_map(Args &args, const QvSphEnvMapParams &map) {
+bool inquire_spherical_map(Args &args, const SphereMapSettings &map) {
   return visit_settings<SettingInquiry>(args, [&](SettingInquiry &s) {
     spherical_map_settings(s, map);
     s.at(kw_matrix, [&] { return args.answer(map.rotation.value_or(kIdentity)); });

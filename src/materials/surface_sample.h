@@ -19,7 +19,7 @@ struct SurfaceValues {
 
   SurfaceValues() = default;
   /// The values of a surface, with a colour that takes the place of its own.
-  QV_LANE_FUNCTION SurfaceValues(const Surface_Type &surface, const Colour &colour)
+  LANE_FUNCTION SurfaceValues(const Surface &surface, const Colour &colour)
       : diffuse_colour(colour),
         ambient_colour(surface.use_ambient_colour ? spread(surface.ambient_colour) : colour),
         luminous_colour(surface.use_luminous_colour ? spread(surface.luminous_colour) : colour),
@@ -33,7 +33,7 @@ struct SurfaceValues {
         reflect(spread(surface.reflect)) {}
 
   /// Changes only what depends on the colour.
-  QV_LANE_FUNCTION void set_colour(const Surface_Type &surface, const Colour &colour) {
+  LANE_FUNCTION void set_colour(const Surface &surface, const Colour &colour) {
     diffuse_colour = colour;
     if (!surface.use_ambient_colour) ambient_colour = colour;
     if (!surface.use_luminous_colour) luminous_colour = colour;
@@ -42,7 +42,7 @@ struct SurfaceValues {
 
  private:
   template <class T>
-  QV_LANE_FUNCTION static auto spread(const T &value) {
+  LANE_FUNCTION static auto spread(const T &value) {
     if constexpr (std::is_same_v<Number, float>) {
       return value;
     } else {

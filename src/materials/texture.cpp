@@ -9,7 +9,7 @@ namespace qv {
 namespace {
 
 Code effective_filter(const ImageMapping &mapping) {
-  const Code override = qv_current_scene->opt.filter_override;
+  const Code override = g_scene->opt.filter_override;
   return override == tok::DISABLED ? mapping.sampling : override;
 }
 
@@ -20,9 +20,9 @@ void update_image(TextureSettings &settings, const TextureUpdate &update) {
     relink_texture_image(mapping);
   } else {
     attach_texture_image(mapping, update.image_file, update.image_type);
-    if (update.make_stamp && !mapping.image->stamp) Create_PostageStamp_Image(*mapping.image);
+    if (update.make_stamp && !mapping.image->stamp) make_postage_stamp(*mapping.image);
   }
-  if (qv_current_scene->opt.preload_textures) load_texture_image(*mapping.image);
+  if (g_scene->opt.preload_textures) load_texture_image(*mapping.image);
 }
 
 /// Leaves a texture only what its kind has.
@@ -41,26 +41,26 @@ void drop_other_kind(TextureSettings &settings, bool names_pattern) {
 /// Calls a function for the image of the named texture, or of all.
 void for_images(const char *name, void (*act)(TextureImage &)) {
   if (name) {
-    const QvTextureParams *texture = find_texture(name);
+    const Texture *texture = find_texture(name);
     if (texture && texture->mapping.image) act(*texture->mapping.image);
     return;
   }
-  for (const QvTextureParams &texture : qv_current_scene->textures) {
+  for (const Texture &texture : g_scene->textures) {
     if (texture.mapping.image) act(*texture.mapping.image);
   }
 }
 
 }  // namespace
 
-QvTextureParams *update_texture(std::string_view name, TextureSettings settings,
-                                const TextureUpdate &update) {
+Texture *update_texture(std::string_view name, TextureSettings settings,
+                        const TextureUpdate &update) {
   constexpr char kCaller[] = "update_texture_node()";
   if (name.empty()) {
     report(Severity::error, "ERR_TXTR_0_NAME", kCaller);
     return nullptr;
   }
-  auto &textures = qv_current_scene->textures;
-  QvTextureParams *texture = textures.find(name);
+  auto &textures = g_scene->textures;
+  Texture *texture = textures.find(name);
   const bool had_image = texture && !texture->procedural && texture->mapping.image;
   if (!settings.procedural && update.image_file.empty() && !had_image) {
     report(Severity::error, "ERR_UPDTXTR_FN", kCaller);
@@ -94,7 +94,7 @@ void unload_texture_images(const char *name) {
 }
 
 void free_postage_stamps() {
-  for (const std::weak_ptr<TextureImage> &shared : qv_current_scene->texture_images) {
+  for (const std::weak_ptr<TextureImage> &shared : g_scene->texture_images) {
     if (const TextureImageRef image = shared.lock()) image->stamp.reset();
   }
 }

@@ -12,7 +12,7 @@ namespace {
 /// One call: it edits a copy of the settings, which takes their place at the end.
 class TextureCommand {
  public:
-  TextureCommand(Args &args, QvTextureParams *texture, bool procedural)
+  TextureCommand(Args &args, Texture *texture, bool procedural)
       : args_(args), texture_(texture), settings_(texture_settings_for_edit(texture, procedural)) {}
 
   void run(const char *name) {
@@ -64,7 +64,7 @@ class TextureCommand {
       alpha_settings(s, alpha);
       s.at(kw_type, [&] {
         if (Args::is_marker(args_.peek())) return true;
-        const QdToken token = QV_Check_Token(args_.caller(), args_.next());
+        const QdToken token = check_token(args_.caller(), args_.next());
         if (!token) return false;
         args_.set_keyword(token);
         const Code type = code_of(kNumberedTypeTokens, token);
@@ -98,7 +98,7 @@ class TextureCommand {
     if (!texture_ || !texture_->mapping.image) return true;
     TextureImage &image = *texture_->mapping.image;
     if (action == qk_create) {
-      Create_PostageStamp_Image(image);
+      make_postage_stamp(image);
     } else {
       image.stamp.reset();
     }
@@ -147,7 +147,7 @@ class TextureCommand {
   }
 
   Args &args_;
-  QvTextureParams *const texture_;  ///< null for a new one
+  Texture *const texture_;  ///< null for a new one
   TextureSettings settings_;
   TextureUpdate update_;
 };
@@ -158,14 +158,14 @@ class TextureCommand {
 using namespace qv;
 
 void Qv_Texture(const char *name, QdToken kind, ...) {
-  QV_ARGS(args, "Qv_Texture()", kind);
+  COMMAND_ARGS(args, "Qv_Texture()", kind);
   api_entry_check(args.caller());
   if (!check_handle_name(args.caller(), name)) return;
-  const QdToken token = QV_Check_Token(args.caller(), kind);
+  const QdToken token = check_token(args.caller(), kind);
   if (!token) return;
   if (token != qk_image && token != qk_procedural) {
     report(Severity::error, "ERR_BAD_TXTRTYPE", args.caller(), token);
     return;
   }
-  TextureCommand(args, qv_current_scene->textures.find(name), token == qk_procedural).run(name);
+  TextureCommand(args, g_scene->textures.find(name), token == qk_procedural).run(name);
 }

@@ -124,7 +124,7 @@ class TextureWriter {
  public:
   explicit TextureWriter(BdfWriter &file) : file_(file) {}
 
-  void write(const QvTextureParams &texture) {
+  void write(const Texture &texture) {
     const BdfWriter::Block block(file_, kTextureBlock);
     file_.string(kName, texture.name);
     file_.shorts(kEnabled, texture.enabled);
@@ -137,7 +137,7 @@ class TextureWriter {
   }
 
  private:
-  void write_image(const QvTextureParams &texture) {
+  void write_image(const Texture &texture) {
     const TextureImage &image = *texture.mapping.image;
     file_.string(kImageName, image.file_name);
     BdfFieldWriter fields(file_);
@@ -146,7 +146,7 @@ class TextureWriter {
     if (is_first && image.stamp) write_bdf_snapshot_image(file_, *image.stamp, StampBlock::image);
   }
 
-  void write_pattern(const QvTextureParams &texture) {
+  void write_pattern(const Texture &texture) {
     if (texture.stamp && texture.stamp->present) {
       write_bdf_snapshot_image(file_, *texture.stamp, StampBlock::entity);
     }
@@ -202,11 +202,11 @@ class TextureReader {
   void finish() {
     if (!is_selected_) return;
     settings_.enabled = enabled_;
-    const QvTextureParams *texture = update_texture(name_, std::move(settings_),
-                                                    {.image_file = image_file_,
-                                                     .image_type = image_type_,
-                                                     .names_pattern = names_pattern_,
-                                                     .make_stamp = !image_stamp_});
+    const Texture *texture = update_texture(name_, std::move(settings_),
+                                            {.image_file = image_file_,
+                                             .image_type = image_type_,
+                                             .names_pattern = names_pattern_,
+                                             .make_stamp = !image_stamp_});
     if (texture && texture->mapping.image && image_stamp_) {
       texture->mapping.image->stamp = std::move(image_stamp_);
     }
@@ -220,12 +220,12 @@ class TextureReader {
       file_.abandon_block();
       return;
     }
-    const QvTextureParams *existing = qv_current_scene->textures.find(name_);
+    const Texture *existing = g_scene->textures.find(name_);
     if (!existing) return;
     if (name_ == kDefaultTexture) {
       settings_ = *existing;
     } else {
-      name_ = QV_BDF_MakeNameUnique(tok::TEXTURE, name_);
+      name_ = make_name_unique(tok::TEXTURE, name_);
     }
   }
 
@@ -254,8 +254,8 @@ class TextureReader {
 
 void write_bdf_textures(BdfWriter &file, const BdfSelection &selection) {
   TextureWriter writer(file);
-  write_selected(file, selection, qv_current_scene->textures, find_texture,
-                 [&](BdfWriter &, const QvTextureParams &texture) {
+  write_selected(file, selection, g_scene->textures, find_texture,
+                 [&](BdfWriter &, const Texture &texture) {
                    if (texture.bdf_save || selection.ignore_save_flags) writer.write(texture);
                  });
 }

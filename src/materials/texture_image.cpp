@@ -27,7 +27,7 @@ TexelBlock allocate_texels(size_t count) {
 
 bool allocate_top_level(TextureImage &image) {
   const size_t texels = texels_of_level(image.top_level);
-  if (!qv_current_scene->quiet && !image.in_memory) {
+  if (!g_scene->quiet && !image.in_memory) {
     report(Severity::info, "INFO_MIPMAP_ALLOC", "Allocate_MainLevelMipmapImageMemory()",
            texels * sizeof(Texel), image.channels);
   }
@@ -170,7 +170,7 @@ bool decode(TextureImage &image, ImageSource &source) {
     report(Severity::error, "ERR_FILE_OPEN_READ", kCaller, "texture image", image.file_name);
     return false;
   }
-  if (!qv_current_scene->quiet) {
+  if (!g_scene->quiet) {
     std::error_code error;
     const auto bytes = std::filesystem::file_size(source.path(), error);
     report(Severity::info, "INFO_TXTR_LD_IMG", kCaller, error ? 0 : bytes, image.file_name);
@@ -234,7 +234,7 @@ bool load_texture_image(TextureImage &image) {
   if (!image.loaded) {
     free_mipmap_levels(image);
     image.top = nullptr;
-  } else if (qv_current_scene->opt.preload_textures) {
+  } else if (g_scene->opt.preload_textures) {
     compute_mipmap(image, 0);
   }
   return image.loaded;
@@ -262,14 +262,14 @@ bool allocate_lower_levels(TextureImage &image) {
 }
 
 void compute_mipmap(TextureImage &image, int level) {
-  const SceneOptions &options = qv_current_scene->opt;
+  const SceneOptions &options = g_scene->opt;
   const bool save = options.save_mipmaps && !image.in_memory;
   if (save) level = 0;
   if (!image.loaded || image.mip_failed || image.lowest_level <= level ||
       !allocate_lower_levels(image))
     return;
 
-  if (!qv_current_scene->quiet) {
+  if (!g_scene->quiet) {
     report(Severity::info, "INFO_COMPUTE_MIPMAP", "Compute_MIPmap()", level, image.lowest_level - 1,
            image.channels);
   }

@@ -24,7 +24,7 @@ bool allocate_lower_levels(TextureImage &image);
 void free_mipmap_levels(TextureImage &image);
 
 /// Makes the image's postage stamp anew from its file; false leaves an empty one marked as failed.
-bool Create_PostageStamp_Image(TextureImage &image);
+bool make_postage_stamp(TextureImage &image);
 
 /// A channel of the top level as bytes, for hosts; valid until the image is unloaded. Null when it
 /// isn't loaded, or has no such channel.

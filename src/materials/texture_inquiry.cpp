@@ -9,7 +9,7 @@ namespace qv {
 namespace {
 
 bool inquire_image_name(Args &args, const TextureImage *image) {
-  return args.answer(image ? Convert_ImageFileType_To_QdToken(image->type) : nullptr) &&
+  return args.answer(image ? image_type_token(image->type) : nullptr) &&
          args.answer<const char *>(image ? image->file_name.c_str() : nullptr);
 }
 
@@ -57,7 +57,7 @@ bool inquire_image_info(Args &args, TextureImage *image) {
   return true;
 }
 
-std::optional<bool> inquire_texture(Keyword keyword, Args &args, QvTextureParams &texture) {
+std::optional<bool> inquire_texture(Keyword keyword, Args &args, Texture &texture) {
   const ImageMapping &mapping = texture.mapping;
   const PatternParams &pattern = texture.pattern;
   switch (keyword) {
@@ -106,13 +106,13 @@ std::optional<bool> inquire_texture(Keyword keyword, Args &args, QvTextureParams
 using namespace qv;
 
 void Qv_Inquire_Texture(const char *name, QdToken *kind, ...) {
-  QV_ARGS(args, "Qv_Inquire_Texture()", kind);
+  COMMAND_ARGS(args, "Qv_Inquire_Texture()", kind);
   api_entry_check(args.caller());
   if (!check_handle_name(args.caller(), name)) return;
   args.prepend(kind);
   QdToken *const answer = args.next_output_pointer<QdToken>();
   if (!answer) return;
-  QvTextureParams *texture = find_texture(name);
+  Texture *texture = find_texture(name);
   *answer = !texture ? qk_notfound : texture->procedural ? qk_procedural : qk_image;
   if (!texture) return;
   for_each_group(args, [&](Keyword keyword) { return inquire_texture(keyword, args, *texture); });

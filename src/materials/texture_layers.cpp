@@ -12,7 +12,7 @@ constexpr char kCaller[] = "ProcessTexture()";
 constexpr float kInvisible = 0.001f;
 constexpr float kLeastSize = 1e-5f;  ///< of a footprint
 
-QV_LANE_FUNCTION Lanes luminance(const LaneColour &c) {
+LANE_FUNCTION Lanes luminance(const LaneColour &c) {
   return 0.3f * c.r + 0.59f * c.g + 0.11f * c.b;
 }
 
@@ -23,14 +23,14 @@ struct TextureValue {
   Lanes pattern_alpha;  ///< 1 for an image
   bool is_grey;         ///< colours take the luminance as it is
 
-  QV_LANE_FUNCTION Lanes from(Code source) const {
+  LANE_FUNCTION Lanes from(Code source) const {
     return source == tok::ALPHACHAN ? alpha : luminance;
   }
 };
 
 // --- what layers change --------------------------------------------------------------------------
 
-QV_LANE_FUNCTION LaneColour colour_for(const LayerColour &target, const TextureValue &value) {
+LANE_FUNCTION LaneColour colour_for(const LayerColour &target, const TextureValue &value) {
   if (value.is_grey || target.source == tok::ALPHACHAN) {
     const Lanes grey = unit_range(value.from(target.source));
     return {grey, grey, grey, Lanes{}};
@@ -47,38 +47,38 @@ struct ColourBlend {
   Lanes share;
   Mask active;
 
-  QV_LANE_FUNCTION ColourBlend(const LayerColour &target, const TextureValue &value, Mask covered)
+  LANE_FUNCTION ColourBlend(const LayerColour &target, const TextureValue &value, Mask covered)
       : colour(colour_for(target, value)), share(lanes(target.blend)), active(covered) {
     if (target.mask != tok::OFF) share *= value.from(target.mask);
     active &= share > 0;
   }
 
-  QV_LANE_FUNCTION void into(LaneColour &out) const {
+  LANE_FUNCTION void into(LaneColour &out) const {
     out.r = mixed(out.r, colour.r);
     out.g = mixed(out.g, colour.g);
     out.b = mixed(out.b, colour.b);
   }
 
  private:
-  QV_LANE_FUNCTION Lanes mixed(Lanes old, Lanes texture) const {
+  LANE_FUNCTION Lanes mixed(Lanes old, Lanes texture) const {
     const Lanes blended = unit_range(old + (texture - old) * at_most(share, 1));
     return active ? (share == 1 ? texture : blended) : old;
   }
 };
 
 /// The layer's own value for a number of the surface, 0 where it is too small to show.
-QV_LANE_FUNCTION Lanes scaled(const LayerScale &scale, Lanes value) {
+LANE_FUNCTION Lanes scaled(const LayerScale &scale, Lanes value) {
   value = value * scale.multiplier + scale.bias;
   return value < 0.0001f ? Lanes{} : value;
 }
 
 /// What survives of a number's previous value.
-QV_LANE_FUNCTION Lanes kept(const LayerNumber &target, Lanes old) {
+LANE_FUNCTION Lanes kept(const LayerNumber &target, Lanes old) {
   return old * target.mix + (1 - target.mix);
 }
 
-QV_LANE_FUNCTION void change_coefficient(const LayerNumber &target, const TextureValue &value,
-                                         Mask covered, Lanes &out) {
+LANE_FUNCTION void change_coefficient(const LayerNumber &target, const TextureValue &value,
+                                      Mask covered, Lanes &out) {
   if (!target.enabled) return;
   const Lanes old = kept(target, out);
   const Lanes changed =
@@ -86,14 +86,14 @@ QV_LANE_FUNCTION void change_coefficient(const LayerNumber &target, const Textur
   out = covered ? changed : out;
 }
 
-QV_LANE_FUNCTION void change_opacity(const LayerOpacity &target, Lanes value, Mask invisible,
-                                     Mask covered, Lanes &out) {
+LANE_FUNCTION void change_opacity(const LayerOpacity &target, Lanes value, Mask invisible,
+                                  Mask covered, Lanes &out) {
   if (target.inverted) value = 1 - value;
   const Lanes changed = invisible ? Lanes{} : kept(target, out) * scaled(target, value);
   out = covered ? at_most(changed, 1) : out;
 }
 
-QV_LANE_FUNCTION void normalise(LaneVector &v) {
+LANE_FUNCTION void normalise(LaneVector &v) {
   constexpr float kShortest = 1e-20f;
   v = v * (1 / at_least(square_root(dot(v, v)), kShortest));
 }
@@ -104,20 +104,19 @@ bool any_enabled(const auto &targets) {
 
 }  // namespace
 
-bool surface_has_active_texture(const Surface_Type &surface) {
-  return std::ranges::any_of(surface.layers, &QvSurfaceTexture::is_active);
+bool surface_has_active_texture(const Surface &surface) {
+  return std::ranges::any_of(surface.layers, &TextureLayer::is_active);
 }
 
-TextureLayers::TextureLayers(const Surface_Type &surface, const PatternSpaces &spaces,
-                             const Use &use)
+TextureLayers::TextureLayers(const Surface &surface, const PatternSpaces &spaces, const Use &use)
     : surface_(surface),
       eye_to_primitive_(spaces.eye_to_primitive ? *spaces.eye_to_primitive : kIdentity) {
   PatternSpaces own_spaces = spaces;
   if (spaces.eye_to_primitive) own_spaces.eye_to_primitive = &eye_to_primitive_;
 
-  for (const QvSurfaceTexture &settings : surface.layers) {
+  for (const TextureLayer &settings : surface.layers) {
     if (!settings.is_active()) continue;
-    const QvTextureParams &texture = *settings.texture;
+    const Texture &texture = *settings.texture;
     Layer layer = {.settings = settings, .pattern = {}, .image = {}};
     layer.changes_opacity =
         use.opacity && (settings.face_opacity.enabled || settings.reflect_opacity.enabled);
@@ -157,8 +156,8 @@ TextureLayers::TextureLayers(const Surface_Type &surface, const PatternSpaces &s
 /// The samples that the layers work on.
 class TextureLayers::Samples {
  public:
-  QV_LANE_FUNCTION Samples(const Surface_Type &surface, const TextureFootprint &footprint,
-                           const Mask &active, SampleLanes &samples)
+  LANE_FUNCTION Samples(const Surface &surface, const TextureFootprint &footprint,
+                        const Mask &active, SampleLanes &samples)
       : surface_(surface),
         footprint_(footprint),
         width_(magnitude(footprint.u_dx) + magnitude(footprint.u_dy)),
@@ -166,7 +165,7 @@ class TextureLayers::Samples {
         active_(active),
         samples_(samples) {}
 
-  QV_LANE_FUNCTION void apply_pattern(const Layer &layer) {
+  LANE_FUNCTION void apply_pattern(const Layer &layer) {
     const Mask seen = active_ & (samples_.values.face_opacity > kInvisible);
     if (!any(seen)) return;
     LaneVector normal = samples_.normal;
@@ -177,8 +176,8 @@ class TextureLayers::Samples {
     change({colour, luminance(colour), colour.a, colour.a, false}, layer, seen);
   }
 
-  QV_LANE_FUNCTION void apply_image(const Layer &layer) {
-    const QvSurfaceTexture &settings = layer.settings;
+  LANE_FUNCTION void apply_image(const Layer &layer) {
+    const TextureLayer &settings = layer.settings;
     const Lanes size = footprint_size(settings);
     if (layer.changes_opacity || layer.changes_colours || layer.changes_coefficients) {
       const Mask covered = active_ & is_covered(*layer.image, place_u(settings, footprint_.u),
@@ -198,27 +197,27 @@ class TextureLayers::Samples {
   }
 
  private:
-  QV_LANE_FUNCTION static Lanes place_u(const QvSurfaceTexture &settings, Lanes u) {
+  LANE_FUNCTION static Lanes place_u(const TextureLayer &settings, Lanes u) {
     return (u - settings.u_offset) * settings.u_scale;
   }
-  QV_LANE_FUNCTION static Lanes place_v(const QvSurfaceTexture &settings, Lanes v) {
+  LANE_FUNCTION static Lanes place_v(const TextureLayer &settings, Lanes v) {
     return (v - settings.v_offset) * settings.v_scale;
   }
-  QV_LANE_FUNCTION Lanes footprint_size(const QvSurfaceTexture &settings) const {
+  LANE_FUNCTION Lanes footprint_size(const TextureLayer &settings) const {
     const Lanes u = width_ * std::fabs(settings.u_scale), v = height_ * std::fabs(settings.v_scale);
     return u > v ? u : v;
   }
 
-  QV_LANE_FUNCTION static Mask is_covered(const TextureSampler &image, Lanes u, Lanes v) {
+  LANE_FUNCTION static Mask is_covered(const TextureSampler &image, Lanes u, Lanes v) {
     Mask covered = Mask{} - 1;
     if (!image.wrap_u) covered &= (u >= 0) & (u < 1);
     if (!image.wrap_v) covered &= (v >= 0) & (v < 1);
     return covered;
   }
 
-  QV_LANE_FUNCTION static void sample(const Layer &layer, const TextureFootprint &at, Lanes size,
-                                      Mask wanted, LaneColour &out) {
-    const QvSurfaceTexture &settings = layer.settings;
+  LANE_FUNCTION static void sample(const Layer &layer, const TextureFootprint &at, Lanes size,
+                                   Mask wanted, LaneColour &out) {
+    const TextureLayer &settings = layer.settings;
     LaneColour filtered = {};
     Mask done = {};
     if (layer.ewa) layer.ewa->filter(*layer.image, at, wanted, filtered, done);
@@ -231,8 +230,8 @@ class TextureLayers::Samples {
   }
 
   /// Lets a texture's values change those of the samples.
-  QV_LANE_FUNCTION void change(const TextureValue &value, const Layer &layer, Mask covered) {
-    const QvSurfaceTexture &settings = layer.settings;
+  LANE_FUNCTION void change(const TextureValue &value, const Layer &layer, Mask covered) {
+    const TextureLayer &settings = layer.settings;
     auto &values = samples_.values;
     if (layer.changes_opacity && settings.face_opacity.enabled) {
       const LayerOpacity &target = settings.face_opacity;
@@ -255,8 +254,8 @@ class TextureLayers::Samples {
   }
 
   /// The diffuse colour brings along those that neither the surface nor the layer has of its own.
-  QV_LANE_FUNCTION void change_colours(const QvSurfaceTexture &settings, const TextureValue &value,
-                                       Mask covered) {
+  LANE_FUNCTION void change_colours(const TextureLayer &settings, const TextureValue &value,
+                                    Mask covered) {
     auto &values = samples_.values;
     struct Companion {
       const LayerColour &target;
@@ -281,8 +280,8 @@ class TextureLayers::Samples {
   }
 
   /// The image as a relief.
-  QV_LANE_FUNCTION Lanes height(const Layer &layer, const LayerScale &scale, Lanes u, Lanes v,
-                                Lanes size, Mask covered) const {
+  LANE_FUNCTION Lanes height(const Layer &layer, const LayerScale &scale, Lanes u, Lanes v,
+                             Lanes size, Mask covered) const {
     TextureFootprint at = footprint_;
     at.u = u;
     at.v = v;
@@ -293,8 +292,8 @@ class TextureLayers::Samples {
   }
 
   /// What the relief's fall along a tangent adds to the normal.
-  QV_LANE_FUNCTION static LaneVector tilt(const LayerScale &scale, Lanes fall, Lanes size,
-                                          LaneVector tangent) {
+  LANE_FUNCTION static LaneVector tilt(const LayerScale &scale, Lanes fall, Lanes size,
+                                       LaneVector tangent) {
     const Lanes amount = fall * scale.multiplier / at_least(size, kLeastSize) +
                          (scale.multiplier < 0 ? -scale.bias : scale.bias);
     normalise(tangent);
@@ -302,8 +301,8 @@ class TextureLayers::Samples {
   }
 
   /// Tilts the normals by the image's slopes.
-  QV_LANE_FUNCTION void bump(const Layer &layer, Lanes size) {
-    const QvSurfaceTexture &settings = layer.settings;
+  LANE_FUNCTION void bump(const Layer &layer, Lanes size) {
+    const TextureLayer &settings = layer.settings;
     const TextureSampler &image = *layer.image;
     const Mask covered = active_ &
                          is_covered(image, place_u(settings, footprint_.u - width_),
@@ -326,15 +325,15 @@ class TextureLayers::Samples {
     samples_.normal = select(covered, normal, samples_.normal);
   }
 
-  const Surface_Type &surface_;
+  const Surface &surface_;
   const TextureFootprint &footprint_;
   const Lanes width_, height_;  ///< of the footprints
   const Mask active_;
   SampleLanes &samples_;
 };
 
-QV_VECTORISED void TextureLayers::apply(const TextureFootprint &footprint, const Mask &active,
-                                        SampleLanes &samples) const {
+VECTORISED void TextureLayers::apply(const TextureFootprint &footprint, const Mask &active,
+                                     SampleLanes &samples) const {
   Samples work(surface_, footprint, active, samples);
   for (const Layer &layer : layers_) {
     if (layer.pattern) {

@@ -22,7 +22,7 @@ class TextureLayers {
     bool opacity_only = false;
   };
 
-  TextureLayers(const Surface_Type &surface, const PatternSpaces &spaces, const Use &use);
+  TextureLayers(const Surface &surface, const PatternSpaces &spaces, const Use &use);
   TextureLayers(const TextureLayers &) = delete;
   TextureLayers &operator=(const TextureLayers &) = delete;
 
@@ -36,7 +36,7 @@ class TextureLayers {
 
  private:
   struct Layer {
-    const QvSurfaceTexture &settings;
+    const TextureLayer &settings;
     bool changes_opacity = false, changes_colours = false, changes_coefficients = false;
     bool changes_normal = false;
 
@@ -47,13 +47,13 @@ class TextureLayers {
   };
   class Samples;
 
-  const Surface_Type &surface_;
+  const Surface &surface_;
   const QdMatrix eye_to_primitive_;
   std::vector<Layer> layers_;
   bool has_images_ = false, has_bumps_ = false, has_opacities_ = false;
 };
 
 /// True when the surface has a layer that can be seen.
-bool surface_has_active_texture(const Surface_Type &surface);
+bool surface_has_active_texture(const Surface &surface);
 
 }  // namespace qv

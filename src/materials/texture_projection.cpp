@@ -8,7 +8,7 @@ namespace {
 constexpr float kShortest = 1e-6f;
 constexpr float kPerHalfTurn = 0.3183098f, kPerTurn = 0.159154937f;
 
-const QdMatrix &matrix_to_space(Code space, const QvInstance &instance, const QdMatrix &to_world) {
+const QdMatrix &matrix_to_space(Code space, const Instance &instance, const QdMatrix &to_world) {
   switch (space) {
     case tok::OBJECT:
       return instance.master ? instance.master->matrix : kIdentity;
@@ -103,7 +103,7 @@ void widen_flat(std::span<QdVector> uv) {
 
 }  // namespace
 
-ProjectionAxes compute_txtrproj_params(QvTxtrProjection &p, const char *caller) {
+ProjectionAxes compute_txtrproj_params(TextureProjection &p, const char *caller) {
   p.u_length = vector_direction_distance(p.upoint, p.origin, p.u_axis);
   p.v_length = vector_direction_distance(p.vpoint, p.origin, p.v_axis);
   bool has_lengths = p.u_length > kShortest && p.v_length > kShortest;
@@ -125,7 +125,7 @@ ProjectionAxes compute_txtrproj_params(QvTxtrProjection &p, const char *caller) 
   return ProjectionAxes::no_length;
 }
 
-const QvTxtrProjection *active_projection(const QvInstance &instance) {
+const TextureProjection *active_projection(const Instance &instance) {
   for (const HierarchyNode *node : {static_cast<const HierarchyNode *>(&instance),
                                     static_cast<const HierarchyNode *>(instance.master)}) {
     if (node && node->projection && node->projection->enabled) return node->projection.get();
@@ -133,7 +133,7 @@ const QvTxtrProjection *active_projection(const QvInstance &instance) {
   return nullptr;
 }
 
-TextureProjector::TextureProjector(const QvTxtrProjection &p, const QvInstance &instance,
+TextureProjector::TextureProjector(const TextureProjection &p, const Instance &instance,
                                    const QdMatrix &primitive_to_world)
     : model_(p.model),
       axes_{p.origin,           p.u_axis,           p.v_axis,          p.w_axis,

@@ -14,16 +14,16 @@ enum class ProjectionAxes {
   no_plane    ///< the u and v points lie on one line through the origin
 };
 /// Derives the axes and lengths from the points. Anything but `good` has been reported.
-ProjectionAxes compute_txtrproj_params(QvTxtrProjection &projection,
+ProjectionAxes compute_txtrproj_params(TextureProjection &projection,
                                        const char *caller = "compute_txtrproj_params()");
 
 /// The projection in force for an instance: its own or its master's, null when none is enabled.
-const QvTxtrProjection *active_projection(const QvInstance &instance);
+const TextureProjection *active_projection(const Instance &instance);
 
 /// Gives the polygons of one primitive the coordinates of a projection.
 class TextureProjector {
  public:
-  TextureProjector(const QvTxtrProjection &projection, const QvInstance &instance,
+  TextureProjector(const TextureProjection &projection, const Instance &instance,
                    const QdMatrix &primitive_to_world);
 
   /// Writes u and v of each vertex, and with `tangents` the directions in which they grow. The

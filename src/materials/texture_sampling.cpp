@@ -31,12 +31,12 @@ struct AxisTexels {
   Lanes near_weight;
 };
 
-QV_LANE_FUNCTION Mask between(Mask x, int low, int high) {
+LANE_FUNCTION Mask between(Mask x, int low, int high) {
   x = x < low ? Mask{} + low : x;
   return x > high ? Mask{} + high : x;
 }
 
-QV_LANE_FUNCTION AxisTexels texels_around(Lanes place, int edge, int first, int last, bool wrap) {
+LANE_FUNCTION AxisTexels texels_around(Lanes place, int edge, int first, int last, bool wrap) {
   const float start = static_cast<float>(first), size = static_cast<float>(last - first + 1);
   Lanes x = at_least(place * static_cast<float>(edge) - kBias, 0);
   if (any(x >= start + size)) {
@@ -53,7 +53,10 @@ QV_LANE_FUNCTION AxisTexels texels_around(Lanes place, int edge, int first, int 
   result.far = near + (upper ? Mask{} + 1 : Mask{} - 1);
   result.far = result.far > last ? Mask{} + (wrap ? first : last) : result.far;
   result.far = result.far < first ? Mask{} + (wrap ? last : first) : result.far;
-  result.near_weight = upper ? 1.5f - fraction : fraction + 0.5f;
+  // The middle of a texel has its colour alone, whatever rounding has done to the place.
+  constexpr float kWhole = 1 - 1 / 1024.0f;
+  const Lanes weight = upper ? 1.5f - fraction : fraction + 0.5f;
+  result.near_weight = weight > kWhole ? lanes(1) : weight;
   if (any(before)) {
     result.near = before ? Mask{} + (wrap ? last : first) : result.near;
     result.far = before ? Mask{} + first : result.far;
@@ -64,31 +67,30 @@ QV_LANE_FUNCTION AxisTexels texels_around(Lanes place, int edge, int first, int 
 
 // --- one level -----------------------------------------------------------------------------------
 
-QV_LANE_FUNCTION Mask texels_at(const TextureSampler::Level &level, Mask row, Mask column) {
+LANE_FUNCTION Mask texels_at(const TextureSampler::Level &level, Mask row, Mask column) {
   const Mask places = row * level.edge + column;
   Mask texels;
   for (int i = 0; i < kLanes; ++i) texels[i] = static_cast<int32_t>(level.texels[places[i]]);
   return texels;
 }
 
-QV_LANE_FUNCTION Lanes channel(Mask texels, int shift) {
+LANE_FUNCTION Lanes channel(Mask texels, int shift) {
   return to_float(texels >> shift & 255);
 }
 
-QV_LANE_FUNCTION LaneColour colours_of(Mask texels) {
+LANE_FUNCTION LaneColour colours_of(Mask texels) {
   return {channel(texels, 0), channel(texels, 8), channel(texels, 16), channel(texels, 24)};
 }
 
-QV_LANE_FUNCTION LaneColour operator*(const LaneColour &c, Lanes s) {
+LANE_FUNCTION LaneColour operator*(const LaneColour &c, Lanes s) {
   return {c.r * s, c.g * s, c.b * s, c.a * s};
 }
-QV_LANE_FUNCTION LaneColour operator+(const LaneColour &a, const LaneColour &b) {
+LANE_FUNCTION LaneColour operator+(const LaneColour &a, const LaneColour &b) {
   return {a.r + b.r, a.g + b.g, a.b + b.b, a.a + b.a};
 }
 
 /// Channels from 0 to 255, at places of the whole square.
-QV_LANE_FUNCTION LaneColour sample_level(const TextureSampler &sampler, int number, Lanes u,
-                                         Lanes v) {
+LANE_FUNCTION LaneColour sample_level(const TextureSampler &sampler, int number, Lanes u, Lanes v) {
   const TextureSampler::Level &level = sampler.levels[number];
   const AxisTexels column =
       texels_around(u, level.edge, level.first_column, level.last_column, sampler.wrap_u);
@@ -112,7 +114,7 @@ struct LevelChoice {
   Lanes larger_share;
 };
 
-QV_LANE_FUNCTION LevelChoice choose_levels(const TextureSampler &sampler, Lanes footprint) {
+LANE_FUNCTION LevelChoice choose_levels(const TextureSampler &sampler, Lanes footprint) {
   // At this many texels a side, a texel is as large as the footprint.
   const Lanes side = 1 / (footprint * std::min(sampler.u_extent, sampler.v_extent));
   const Mask level = (std::bit_cast<Mask>(side) >> 23 & 255) - 127;  // the exponent
@@ -132,8 +134,8 @@ QV_LANE_FUNCTION LevelChoice choose_levels(const TextureSampler &sampler, Lanes 
 }
 
 /// Neighbours mostly need the same levels, so those are taken one after the other.
-QV_LANE_FUNCTION LaneColour sample_pyramid(const TextureSampler &sampler, Lanes u, Lanes v,
-                                           Lanes footprint, Mask active) {
+LANE_FUNCTION LaneColour sample_pyramid(const TextureSampler &sampler, Lanes u, Lanes v,
+                                        Lanes footprint, Mask active) {
   const LevelChoice choice = choose_levels(sampler, footprint);
   LaneColour result = {};
   for (int i = 0; i < kLanes; ++i) {
@@ -155,14 +157,14 @@ QV_LANE_FUNCTION LaneColour sample_pyramid(const TextureSampler &sampler, Lanes 
 // --- places --------------------------------------------------------------------------------------
 
 /// Brings places into the picture. Huge ones and those that are no numbers stay harmless.
-QV_LANE_FUNCTION Lanes repeated(Lanes x, bool wrap) {
+LANE_FUNCTION Lanes repeated(Lanes x, bool wrap) {
   constexpr float kLimit = 1 << 16;
   x = at_most(at_least(x, -kLimit), kLimit);
   if (wrap) x -= to_float(to_integer(x));
   return x < 0 ? x + 1 : x;
 }
 
-QV_LANE_FUNCTION LaneColour sample_stamp(const PostageStamp &stamp, Lanes u, Lanes v) {
+LANE_FUNCTION LaneColour sample_stamp(const PostageStamp &stamp, Lanes u, Lanes v) {
   const auto place = [](Lanes x, int size) {
     return between(to_integer(x * static_cast<float>(size) - kBias), 0, size - 1);
   };
@@ -177,8 +179,8 @@ QV_LANE_FUNCTION LaneColour sample_stamp(const PostageStamp &stamp, Lanes u, Lan
   return result;
 }
 
-QV_LANE_FUNCTION LaneColour sample(const TextureSampler &sampler, Lanes u, Lanes v, Lanes footprint,
-                                   Mask active) {
+LANE_FUNCTION LaneColour sample(const TextureSampler &sampler, Lanes u, Lanes v, Lanes footprint,
+                                Mask active) {
   u = repeated(u, sampler.wrap_u);
   v = repeated(v, sampler.wrap_v);
   if (sampler.stamp) return sample_stamp(*sampler.stamp, u, v);
@@ -188,13 +190,13 @@ QV_LANE_FUNCTION LaneColour sample(const TextureSampler &sampler, Lanes u, Lanes
   return sample_pyramid(sampler, u, v, magnitude(footprint) * sampler.footprint_scale, active);
 }
 
-QV_LANE_FUNCTION LaneColour from_bytes(const LaneColour &c) {
+LANE_FUNCTION LaneColour from_bytes(const LaneColour &c) {
   return {c.r / 255, c.g / 255, c.b / 255, c.a / 255};
 }
 
 /// The stamp of an image, where the options ask for it.
 const PostageStamp *stamp_of(const TextureImage &image, const char *caller) {
-  if (!qv_current_scene->opt.use_postage_stamps || image.load_failed) return nullptr;
+  if (!g_scene->opt.use_postage_stamps || image.load_failed) return nullptr;
   if (image.stamp && image.stamp->is_usable()) return &*image.stamp;
   if (!image.loaded) report(Severity::warning, "ERR_NO_STAMP", caller, image.file_name);
   return nullptr;
@@ -206,7 +208,7 @@ std::optional<TextureSampler> TextureSampler::make(const ImageMapping &mapping,
                                                    const char *caller) {
   if (!mapping.image) return {};
   TextureImage &image = *mapping.image;
-  const SceneOptions &options = qv_current_scene->opt;
+  const SceneOptions &options = g_scene->opt;
 
   TextureSampler sampler;
   sampler.image = &image;
@@ -250,9 +252,8 @@ void TextureSampler::measure_levels() {
   }
 }
 
-QV_VECTORISED void sample_texture_image(const TextureSampler &sampler, const Lanes &u,
-                                        const Lanes &v, const Lanes &footprint, const Mask &active,
-                                        LaneColour &out) {
+VECTORISED void sample_texture_image(const TextureSampler &sampler, const Lanes &u, const Lanes &v,
+                                     const Lanes &footprint, const Mask &active, LaneColour &out) {
   out = from_bytes(sample(sampler, u, v, footprint, active));
   if (!sampler.has_alpha) out.a = lanes(1);
 }

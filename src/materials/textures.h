@@ -19,8 +19,8 @@ struct TextureUpdate {
 };
 
 /// Stores settings into a texture, or creates it. Null after a report: nothing has changed then.
-QvTextureParams *update_texture(std::string_view name, TextureSettings settings,
-                                const TextureUpdate &update);
+Texture *update_texture(std::string_view name, TextureSettings settings,
+                        const TextureUpdate &update);
 bool compare_textures(std::string_view first, std::string_view second);
 void list_textures(const char *name);
 void write_bdf_textures(BdfWriter &file, const BdfSelection &selection);

@@ -8,8 +8,8 @@ namespace {
 
 // --- floors -------------------------------------------------------------------------------------
 
-QV_LANE_FUNCTION void choose_of_three(const Pattern &p, PatternSamples &samples, const Mask &second,
-                                      const Mask &third) {
+LANE_FUNCTION void choose_of_three(const Pattern &p, PatternSamples &samples, const Mask &second,
+                                   const Mask &third) {
   const QvRgba &colour = p.params.colour3;
   choose(p, samples, second);
   set_colour(samples, third ? lanes(colour.r) : samples.colour.r,
@@ -18,7 +18,7 @@ QV_LANE_FUNCTION void choose_of_three(const Pattern &p, PatternSamples &samples,
 }
 
 /// Turned squares where bands cross.
-QV_VECTORISED void diamond_floor(const Pattern &p, PatternSamples &samples) {
+VECTORISED void diamond_floor(const Pattern &p, PatternSamples &samples) {
   const float *param = p.params.param;
   const float reach = 0.7071f * (param[0] == 0 ? 0.5f : param[0]);
   const float half_band = 0.5f * param[1];
@@ -29,7 +29,7 @@ QV_VECTORISED void diamond_floor(const Pattern &p, PatternSamples &samples) {
 }
 
 /// A woven pattern on a grid of 6 x 6 squares.
-QV_VECTORISED void woven_floor(const Pattern &p, PatternSamples &samples) {
+VECTORISED void woven_floor(const Pattern &p, PatternSamples &samples) {
   // A 1 is the second colour.
   static constexpr uint8_t kRows[6] = {0b110001, 0b111000, 0b101011, 0b001110, 0b000111, 0b011101};
   const Mask i = whole(at_most(6 * fraction(samples.point.x), 5));
@@ -40,7 +40,7 @@ QV_VECTORISED void woven_floor(const Pattern &p, PatternSamples &samples) {
 }
 
 /// Hexagons in three colours.
-QV_VECTORISED void hexagon_floor(const Pattern &p, PatternSamples &samples) {
+VECTORISED void hexagon_floor(const Pattern &p, PatternSamples &samples) {
   const Lanes x = 1.732f * fraction(0.577367f * samples.point.x) - 0.866f;
   const Lanes z = 3 * fraction(0.3333333f * samples.point.z) - 1.5f;
   const Mask side = x < 0 ? Mask{} + 2 : Mask{} + 1;
@@ -55,14 +55,14 @@ QV_VECTORISED void hexagon_floor(const Pattern &p, PatternSamples &samples) {
 
 /// Numbers of cells: 0, 1, 2 ... on either side of zero, so that odd ones and even ones alternate
 /// across it.
-QV_LANE_FUNCTION Mask cell_number(Lanes x) {
+LANE_FUNCTION Mask cell_number(Lanes x) {
   return whole(x >= 0 ? x : 1 - x);
 }
 
 struct CheckerCells {
   Mask x, y, z;
 
-  QV_LANE_FUNCTION explicit CheckerCells(const LaneVector &point) {
+  LANE_FUNCTION explicit CheckerCells(const LaneVector &point) {
     constexpr float kBias = 0.001f;  // keeps faces that lie on a border in one colour
     x = cell_number(point.x + kBias);
     y = cell_number(point.y + kBias);
@@ -70,11 +70,11 @@ struct CheckerCells {
   }
 };
 
-QV_LANE_FUNCTION Mask is_odd(const Mask &number) {
+LANE_FUNCTION Mask is_odd(const Mask &number) {
   return (number & 1) != 0;
 }
 
-QV_VECTORISED void checker(const Pattern &p, PatternSamples &samples) {
+VECTORISED void checker(const Pattern &p, PatternSamples &samples) {
   const CheckerCells cells(samples.point);
   const float *param = p.params.param;
   const bool switchable = p.params.code == pattern::checker2;
@@ -86,7 +86,7 @@ QV_VECTORISED void checker(const Pattern &p, PatternSamples &samples) {
   choose(p, samples, is_odd(sum));
 }
 
-QV_VECTORISED void soft_checker(const Pattern &p, PatternSamples &samples) {
+VECTORISED void soft_checker(const Pattern &p, PatternSamples &samples) {
   const auto &[x, y, z] = samples.point;
   const Mask odd = is_odd(cell_number(x) + cell_number(z));
   const Lanes to_x = 0.5f - magnitude(fraction(x) - 0.5f);
@@ -97,7 +97,7 @@ QV_VECTORISED void soft_checker(const Pattern &p, PatternSamples &samples) {
   blend(p, samples, odd ? 1 - weight : weight);
 }
 
-QV_VECTORISED void marble_checker(const Pattern &p, PatternSamples &samples) {
+VECTORISED void marble_checker(const Pattern &p, PatternSamples &samples) {
   const CheckerCells cells(samples.point);
   const Mask sum = cells.x + cells.z;
   const Mask turned = (sum & 3) == 2;
@@ -112,7 +112,7 @@ QV_VECTORISED void marble_checker(const Pattern &p, PatternSamples &samples) {
   samples.colour = select(odd, lanes(QvRgba{plain.r, plain.g, plain.b, 1}), samples.colour);
 }
 
-QV_VECTORISED void grid(const Pattern &p, PatternSamples &samples) {
+VECTORISED void grid(const Pattern &p, PatternSamples &samples) {
   const float width = std::clamp(p.params.param[0], 0.0f, 1.0f);
   const Lanes a = fraction(samples.point.x), c = fraction(samples.point.z);
   choose(p, samples, (a < width) | (a > 1 - width) | (c < width) | (c > 1 - width));
@@ -120,7 +120,7 @@ QV_VECTORISED void grid(const Pattern &p, PatternSamples &samples) {
 
 // --- wooden floors ------------------------------------------------------------------------------
 
-QV_LANE_FUNCTION void paint_gaps(PatternSamples &samples, const Mask &gap, float red) {
+LANE_FUNCTION void paint_gaps(PatternSamples &samples, const Mask &gap, float red) {
   const Lanes none = {};
   samples.colour.r = gap ? lanes(red) : samples.colour.r;
   samples.colour.g = gap ? none : samples.colour.g;
@@ -128,7 +128,7 @@ QV_LANE_FUNCTION void paint_gaps(PatternSamples &samples, const Mask &gap, float
 }
 
 /// Square blocks, each with its grain across that of its neighbours.
-QV_VECTORISED void parquet(const Pattern &p, PatternSamples &samples) {
+VECTORISED void parquet(const Pattern &p, PatternSamples &samples) {
   const auto &[x, y, z] = samples.point;
   const float width = p.param(0, 0.02f);
   const Mask gap = (fraction(x) < width) | (fraction(z) < width);
@@ -146,7 +146,7 @@ struct Planks {
   Mask alternate;    ///< planks that can differ from the rest
   LaneVector grain;  ///< a point for the wood, far from those of other planks
 
-  QV_LANE_FUNCTION Planks(const LaneVector &point, float gap_width) {
+  LANE_FUNCTION Planks(const LaneVector &point, float gap_width) {
     constexpr int kRange = 511;
     constexpr float kPerLength = 0.2f;
     const Mask row = whole(point.x);
@@ -167,7 +167,7 @@ struct Planks {
   }
 
  private:
-  QV_LANE_FUNCTION static Lanes jitter(const Mask &indices) {
+  LANE_FUNCTION static Lanes jitter(const Mask &indices) {
     Lanes values;
     for (int i = 0; i < kLanes; ++i) values[i] = kJitter[indices[i]];
     return values;
@@ -175,11 +175,11 @@ struct Planks {
 };
 
 /// What a parameter makes of the planks that can differ.
-QV_LANE_FUNCTION Lanes plank_shade(const Planks &planks, float shade) {
+LANE_FUNCTION Lanes plank_shade(const Planks &planks, float shade) {
   return planks.alternate & (shade > 0 ? Mask{} - 1 : Mask{}) ? lanes(shade) : lanes(1);
 }
 
-QV_VECTORISED void ring_planks(const Pattern &p, PatternSamples &samples) {
+VECTORISED void ring_planks(const Pattern &p, PatternSamples &samples) {
   const Planks planks(samples.point, p.params.param[3]);
   Lanes value;
   wood_rings(p, planks.grain, value);
@@ -187,7 +187,7 @@ QV_VECTORISED void ring_planks(const Pattern &p, PatternSamples &samples) {
   paint_gaps(samples, planks.gap, 0);
 }
 
-QV_VECTORISED void burl_planks(const Pattern &p, PatternSamples &samples) {
+VECTORISED void burl_planks(const Pattern &p, PatternSamples &samples) {
   const Planks planks(samples.point, p.params.param[0]);
   burl_grain(p, planks.grain, false, samples.colour);
   const Lanes shade = plank_shade(planks, p.params.param[1]);

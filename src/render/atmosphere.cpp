@@ -1,12 +1,9 @@
-// Fog, mist and solarizing: what colours take on by where they are, not by their material.
+#include "render/atmosphere.h"
+
 #include <cmath>
 
 #include "core/colour.h"
-#include "image/background.h"
-#include "image/services.h"
 #include "scene/colour_map.h"
-#include "render/view.h"
-#include "scene/scene.h"
 
 namespace qv {
 namespace {
@@ -28,11 +25,12 @@ double bounded_exp(double x, double lowest) {
 }
 
 /// The part of the light that comes through the mist between the camera and a point of eye space.
-float mist_transmission(const Mist &mist, const QdVector &point, double distance) {
+float mist_transmission(const RenderPass &pass, const QdVector &point, double distance) {
+  const Mist &mist = pass.options.mist;
   constexpr double kHalving = -0.69314718;  // the mist thins by half with each thickness
   const int up = mist.up_axis == tok::X_AXIS ? 0 : mist.up_axis == tok::Y_AXIS ? 1 : 2;
-  const double camera = component(qv_current_scene->active_camera->world_look_from, up);
-  const double height = component(transform_position(point, g_view.eye_to_world), up);
+  const double camera = component(pass.camera.look_from, up);
+  const double height = component(transform_position(point, pass.view.eye_to_world), up);
   const auto density = [&](double h) {
     return bounded_exp((h - mist.base_altitude) * kHalving * mist.inverse_thickness, -10);
   };
@@ -55,29 +53,40 @@ float fog_amount(const Fog &fog, double distance) {
 
 }  // namespace
 
-void apply_atmosphere(int x, int y, double distance, const QdVector *point, QvRgba &colour,
-                      bool background) {
-  const Mist &mist = qv_current_scene->opt.mist;
-  if (mist.enabled && background && mist.mist_background && !mist.use_background_colour) {
-    colour = mist.colour;
+void apply_atmosphere(const RenderPass &pass, int x, int y, double distance, const QdVector &point,
+                      QvRgba &colour) {
+  const Mist &mist = pass.options.mist;
+  if (mist.enabled) {
+    mix(colour, mist.use_background_colour ? pass.background.at_pixel(x, y) : mist.colour,
+        1 - mist_transmission(pass, point, distance));
   }
-  if (mist.enabled && !background) {
-    mix(colour, mist.use_background_colour ? background_at_pixel(x, y, false) : mist.colour,
-        1 - mist_transmission(mist, *point, distance));
-  }
-  const Fog &fog = qv_current_scene->opt.fog;
-  if (!fog.enabled || (background && (!fog.fog_background || fog.use_background_colour))) return;
-  mix(colour, fog.use_background_colour ? background_at_pixel(x, y, false) : fog.colour,
+  const Fog &fog = pass.options.fog;
+  if (!fog.enabled) return;
+  mix(colour, fog.use_background_colour ? pass.background.at_pixel(x, y) : fog.colour,
       fog_amount(fog, distance));
 }
 
-void solarize_colour(QvRgba &colour, const Surface_Type *surface) {
-  const SceneOptions &opt = qv_current_scene->opt;
+QvRgba background_pixel(const RenderPass &pass, int x, int y) {
+  constexpr double kDistance = 1e7;
+  QvRgba colour = pass.background.at_pixel(x, y);
+  if (!pass.background.is_ready()) return colour;
+  const Mist &mist = pass.options.mist;
+  if (mist.enabled && mist.mist_background && !mist.use_background_colour) colour = mist.colour;
+  const Fog &fog = pass.options.fog;
+  if (fog.enabled && fog.fog_background && !fog.use_background_colour) {
+    mix(colour, fog.colour, fog_amount(fog, kDistance));
+  }
+  solarize_colour(pass.options, nullptr, colour);
+  return colour;
+}
+
+void solarize_colour(const SceneOptions &options, const Surface *surface, QvRgba &colour) {
   const ColourMap *map = nullptr;
   if (surface && surface->solarize_override == tok::ON) {
     map = surface->colour_map.get();
-  } else if (opt.solarize == tok::ON && (!surface || surface->solarize_override == tok::DISABLED)) {
-    map = opt.solarize_map.get();
+  } else if (options.solarize == tok::ON &&
+             (!surface || surface->solarize_override == tok::DISABLED)) {
+    map = options.solarize_map.get();
   }
   if (!map) return;
   colour.r = lookup_colormap(*map, colour.r).r;

@@ -12,7 +12,7 @@ namespace {
 struct AtmosphereParser : SettingParser {
   void fog_type(Keyword entry, Code &type) {
     at(entry, [&] {
-      const QdToken word = QV_Check_Token(args.caller(), args.next());
+      const QdToken word = check_token(args.caller(), args.next());
       if (!word) return false;
       if (word != qk_linear && word != qk_exponential) {
         report(Severity::error, "ERR_WRONG_TOKEN_2", args.caller(), word, qk_linear,
@@ -121,18 +121,17 @@ std::optional<bool> inquire_atmosphere(Keyword group, Args &args, const SceneOpt
 using namespace qv;
 
 void Qv_Atmosphere(QdToken group, ...) {
-  QV_ARGS(args, "Qv_Atmosphere()", group);
+  COMMAND_ARGS(args, "Qv_Atmosphere()", group);
   args.prepend(group);
   api_entry_check(args.caller());
-  for_each_group(
-      args, [&](Keyword keyword) { return set_atmosphere(keyword, args, qv_current_scene->opt); });
+  for_each_group(args,
+                 [&](Keyword keyword) { return set_atmosphere(keyword, args, g_scene->opt); });
 }
 
 void Qv_Inquire_Atmosphere(QdToken group, ...) {
-  QV_ARGS(args, "Qv_Inquire_Atmosphere()", group);
+  COMMAND_ARGS(args, "Qv_Inquire_Atmosphere()", group);
   args.prepend(group);
   api_entry_check(args.caller());
-  for_each_group(args, [&](Keyword keyword) {
-    return inquire_atmosphere(keyword, args, qv_current_scene->opt);
-  });
+  for_each_group(args,
+                 [&](Keyword keyword) { return inquire_atmosphere(keyword, args, g_scene->opt); });
 }

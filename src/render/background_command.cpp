@@ -148,19 +148,19 @@ std::optional<bool> inquire_background(Keyword group, Args &args, const Backgrou
 using namespace qv;
 
 void Qv_Background(QdToken group, ...) {
-  QV_ARGS(args, "Qv_Background()", group);
+  COMMAND_ARGS(args, "Qv_Background()", group);
   args.prepend(group);
   api_entry_check(args.caller());
   for_each_group(args, [&](Keyword keyword) {
-    return set_background(keyword, args, qv_current_scene->opt.background);
+    return set_background(keyword, args, g_scene->opt.background);
   });
 }
 
 void Qv_Inquire_Background(QdToken group, ...) {
-  QV_ARGS(args, "Qv_Inquire_Background()", group);
+  COMMAND_ARGS(args, "Qv_Inquire_Background()", group);
   args.prepend(group);
   api_entry_check(args.caller());
   for_each_group(args, [&](Keyword keyword) {
-    return inquire_background(keyword, args, qv_current_scene->opt.background);
+    return inquire_background(keyword, args, g_scene->opt.background);
   });
 }

@@ -7,9 +7,9 @@
 namespace qv {
 
 void update_background_type(Code scheme, std::string_view name) {
-  SceneOptions::Background &background = qv_current_scene->opt.background;
+  SceneOptions::Background &background = g_scene->opt.background;
   if (scheme == tok::SURFACE) {
-    Surface_Type *const surface = lookup_surface(name);
+    Surface *const surface = lookup_surface(name);
     if (!surface) {
       report(Severity::error, "ERR_BG_SURF", "update_background_type()", name);
       return;

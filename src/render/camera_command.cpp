@@ -12,7 +12,7 @@
 namespace qv {
 namespace {
 
-using Settings = Camera_Type::Settings;
+using Settings = Camera::Settings;
 
 // A setter answers false when the command ends. A value that is only ignored is reported, and the
 // setter answers true.
@@ -103,7 +103,7 @@ bool set_window(Args &args, Settings &camera) {
 
 bool set_invert(Args &args, Settings &camera) {
   constexpr TokenCode kCarriers[] = {{kw_object, tok::OBJECT}, {kw_instance, tok::INSTANCE}};
-  QvCameraInvert invert = camera.invert.value_or(QvCameraInvert{.enabled = true});
+  CameraMirror invert = camera.invert.value_or(CameraMirror{.enabled = true});
   Code carrier_kind = 0;
   const char *carrier = nullptr;
   while (!Args::is_marker(args.peek())) {
@@ -182,11 +182,11 @@ void keep_block_changes(Settings &camera, const Settings &changed) {
 using namespace qv;
 
 void Qv_Camera(const char *name, ...) {
-  QV_ARGS(args, "Qv_Camera()", name);
+  COMMAND_ARGS(args, "Qv_Camera()", name);
   api_entry_check(args.caller());
   if (!check_handle_name(args.caller(), name)) return;
-  Camera_Type *existing = qv_current_scene->cameras.find(name);
-  Camera_Type::Settings settings = existing ? existing->settings : Camera_Type::Settings();
+  Camera *existing = g_scene->cameras.find(name);
+  Camera::Settings settings = existing ? existing->settings : Camera::Settings();
   bool activate = false;
   const bool complete = for_each_group(
       args, [&](Keyword keyword) { return set_camera(keyword, args, settings, activate); });

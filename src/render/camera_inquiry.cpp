@@ -11,8 +11,8 @@
 namespace qv {
 namespace {
 
-bool inquire_invert(Args &args, const Camera_Type::Settings &camera) {
-  const QvCameraInvert invert = camera.invert.value_or(QvCameraInvert{});
+bool inquire_invert(Args &args, const Camera::Settings &camera) {
+  const CameraMirror invert = camera.invert.value_or(CameraMirror{});
   while (!Args::is_marker(args.peek())) {
     QdToken word;
     if (!args.parse_token_list(word, {qk_attach, qk_enabled, qk_origin, qk_xpoint, qk_ypoint})) {
@@ -45,11 +45,11 @@ bool inquire_invert(Args &args, const Camera_Type::Settings &camera) {
   return true;
 }
 
-std::optional<bool> inquire_camera(Keyword keyword, Args &args, Camera_Type &camera) {
-  Camera_Type::Settings &s = camera.settings;
+std::optional<bool> inquire_camera(Keyword keyword, Args &args, Camera &camera) {
+  Camera::Settings &s = camera.settings;
   switch (keyword) {
     case kw_active:
-      return args.answer<QdInt>(&camera == qv_current_scene->active_camera);
+      return args.answer<QdInt>(&camera == g_scene->active_camera);
     case kw_clipping:
       return args.answer(std::array{s.hither, s.yon});
     case kw_focallength:
@@ -63,7 +63,7 @@ std::optional<bool> inquire_camera(Keyword keyword, Args &args, Camera_Type &cam
     case kw_resolutionoverride:
       return args.answer(std::array<QdInt, 2>{s.resolution_override_x, s.resolution_override_y});
     case kw_subpixeloffset: {
-      const QvDrtParams &drt = QV_Alloc_DRT_Struct(s);
+      const CameraJitter &drt = require_jitter(s);
       return args.answer(std::array{drt.subpixel_x, drt.subpixel_y});
     }
     case kw_window:
@@ -86,10 +86,10 @@ std::optional<bool> inquire_camera(Keyword keyword, Args &args, Camera_Type &cam
 using namespace qv;
 
 void Qv_Inquire_Camera(const char *name, ...) {
-  QV_ARGS(args, "Qv_Inquire_Camera()", name);
+  COMMAND_ARGS(args, "Qv_Inquire_Camera()", name);
   api_entry_check(args.caller());
   if (!check_handle_name(args.caller(), name)) return;
-  Camera_Type *camera = qv_current_scene->cameras.find(name);
+  Camera *camera = g_scene->cameras.find(name);
   if (!camera) {
     report(Severity::error, "ERR_CAMERA_NOT_FOUND", args.caller(), name);
     return;
@@ -99,6 +99,6 @@ void Qv_Inquire_Camera(const char *name, ...) {
 
 void Qv_Inquire_Active_Camera(const char **name, ...) {
   api_entry_check("Qv_Inquire_Active_Camera()");
-  const Camera_Type *camera = qv_current_scene->active_camera;
+  const Camera *camera = g_scene->active_camera;
   *name = camera ? camera->name.c_str() : nullptr;
 }

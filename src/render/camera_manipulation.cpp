@@ -8,7 +8,7 @@
 namespace qv {
 namespace {
 
-using Settings = Camera_Type::Settings;
+using Settings = Camera::Settings;
 
 /// x to the right, y up and z back, away from the point looked at.
 struct CameraFrame {
@@ -32,6 +32,13 @@ struct CameraFrame {
 
 QdVector row(const QdMatrix &m, int i) {
   return {m.m[i][0], m.m[i][1], m.m[i][2]};
+}
+
+/// Makes the camera's view the current one.
+void show_view(const Camera &camera, Follow follow) {
+  View view = last_view();
+  const PlacedCamera placed(camera, follow);
+  if (view.look_through(placed, current_image_size(), follow)) remember_view(view);
 }
 
 // --- the command --------------------------------------------------------------------------------
@@ -113,7 +120,7 @@ void rotate_camera_eye(Settings &camera, const QdMatrix &rotation, const QdVecto
   camera.look_up = frame.to_world(row(rotation, 1));
 }
 
-void eyetrans(Camera_Type &camera, float distance, Follow follow, Code direction) {
+void eyetrans(Camera &camera, float distance, Follow follow, Code direction) {
   QdVector offset = {0, 0, 0};
   switch (direction) {
     case tok::RIGHT:
@@ -135,18 +142,17 @@ void eyetrans(Camera_Type &camera, float distance, Follow follow, Code direction
       offset.z = -distance;
       break;
     default:
-      QV_Fatal_Default_Reached("eyetrans()");
+      report_unknown_code("eyetrans()");
       return;
   }
   Settings moved = camera.settings;
   dolly_camera(moved, tok::BOTH, offset);
   if (!check_eye(moved)) return;
   camera.settings = moved;
-  setup_eye(camera, {.follow = follow});
+  show_view(camera, follow);
 }
 
-void eyerot(Camera_Type &camera, float angle, Follow follow, Code direction,
-            const QdVector *pivot) {
+void eyerot(Camera &camera, float angle, Follow follow, Code direction, const QdVector *pivot) {
   // The view turns the way that is asked for in place, and the eye does about a pivot: for the same
   // word these are opposite rotations.
   const float in_place = pivot ? -angle : angle;
@@ -171,12 +177,12 @@ void eyerot(Camera_Type &camera, float angle, Follow follow, Code direction,
       make_rotate_matrix(rotation, tok::Z_AXIS, -angle, false);
       break;
     default:
-      QV_Fatal_Default_Reached("eyerot()");
+      report_unknown_code("eyerot()");
       return;
   }
   Settings &settings = camera.settings;
   rotate_camera_eye(settings, rotation, pivot ? *pivot : settings.look_from);
-  setup_eye(camera, {.follow = follow});
+  show_view(camera, follow);
 }
 
 }  // namespace qv
@@ -184,10 +190,10 @@ void eyerot(Camera_Type &camera, float angle, Follow follow, Code direction,
 using namespace qv;
 
 void Qv_Manipulate_Camera(const char *name, ...) {
-  QV_ARGS(args, "Qv_Manipulate_Camera()", name);
+  COMMAND_ARGS(args, "Qv_Manipulate_Camera()", name);
   api_entry_check(args.caller());
   if (!check_handle_name(args.caller(), name)) return;
-  Camera_Type *camera = find_camera(name);
+  Camera *camera = find_camera(name);
   if (!camera) return;
   for_each_group(args,
                  [&](Keyword keyword) { return manipulate(keyword, args, camera->settings); });

@@ -20,10 +20,10 @@ QdVector reflection_vector(const QdVector &point, const QdVector &normal, const 
   return ray - mirror * (2 * dot(mirror, ray));
 }
 
-QvRgba sample_chrome_map(const QvChromeParams &chrome, const QdVector &point,
-                         const QdVector &normal, const QdVector &offset) {
+QvRgba sample_chrome_map(const Chrome &chrome, const QdVector &point, const QdVector &normal,
+                         const QdVector &offset, const View &view) {
   QdVector direction =
-      transform_vector(reflection_vector(point, normal, offset), g_view.world_to_eye);
+      transform_vector(reflection_vector(point, normal, offset), view.world_to_eye);
   if (chrome.rotation) direction = transform_vector(direction, *chrome.rotation);
   const float height = (direction.y + 1) * 0.5f;
   return height < 0.5f ? blend(chrome.ground, chrome.horizon, height * 2)

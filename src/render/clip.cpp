@@ -1,50 +1,9 @@
 #include "render/clip.h"
 
-#include <array>
-
-#include "image/device.h"
-#include "materials/environment_maps.h"
-#include "render/pass.h"
-#include "render/view.h"
-#include "scene/scene.h"
-
 namespace qv {
 namespace {
 
-/// What lies at a x + b y + c z + d >= 0 stays.
-struct Plane {
-  float a, b, c, d;
-  float at(const QvPoint &p) const { return a * p.x + b * p.y + c * p.z + d; }
-};
-
-struct ViewVolume {
-  std::array<Plane, 7> planes = {};  ///< left, right, bottom, top, near, far and the mirror
-  int count = 6;
-};
-ViewVolume g_volume;
-
-/// The plane of the reflection map being rendered: what stands before the mirror is not seen in it.
-Plane mirror_plane() {
-  const ReflectionPlane mirror = get_reflectmap_plane();
-  const QdVector point = transform_position(mirror.point, g_view.world_to_eye);
-  QdVector normal = transform_vector(mirror.normal, g_view.eye_to_world);
-  vector_normalize_length(normal);
-  const Plane plane = {normal.x, normal.y, normal.z, -dot(point, normal)};
-  // The eye itself is always cut off.
-  return plane.d > 0 ? Plane{-plane.a, -plane.b, -plane.c, -plane.d} : plane;
-}
-
-/// The planes that a point lies beyond, as bits.
-unsigned planes_beyond(const QvPoint &p) {
-  unsigned beyond = 0;
-  for (int i = 0; i < g_volume.count; ++i) {
-    beyond |= static_cast<unsigned>(!(g_volume.planes[i].at(p) >= 0)) << i;
-  }
-  return beyond;
-}
-
-/// The two places that a polygon goes to and fro between, plane by plane.
-PipeArrays g_clipped[2];
+using Plane = ViewVolume::Plane;
 
 template <class T>
 T between(const T &p, const T &c, float t);
@@ -65,7 +24,7 @@ QdVector between(const QdVector &p, const QdVector &c, float t) {
 /// One plane's cut through a polygon.
 class PlaneCut {
  public:
-  PlaneCut(const QvPipePoly &from, const Plane &plane, PipeArrays &to)
+  PlaneCut(const QvPipePoly &from, const Plane &plane, PolygonArrays &to)
       : from_(from),
         plane_(plane),
         to_(to),
@@ -123,43 +82,60 @@ class PlaneCut {
 
   const QvPipePoly &from_;
   const Plane &plane_;
-  PipeArrays &to_;
+  PolygonArrays &to_;
   const bool normals_, colours_;
   int count_ = 0;
 };
 
 }  // namespace
 
-void setup_view_clipping() {
-  const Camera_Type::Settings &camera = qv_current_scene->active_camera->settings;
-  SetUpClipping(camera.projection == tok::PERSPECTIVE, camera.window_distance,
-                camera.window_width * g_output_fit.x_scale,
-                camera.window_height * g_output_fit.y_scale, camera.hither, camera.yon);
+void ViewVolume::set_window(const Camera::Settings &camera, const ImageSize &image) {
+  set_window(camera.projection == tok::PERSPECTIVE, camera.window_distance,
+             camera.window_width * image.x_scale, camera.window_height * image.y_scale,
+             camera.hither, camera.yon);
 }
 
-void SetUpClipping(bool perspective, float distance, float width, float height, float hither,
-                   float yon) {
+void ViewVolume::set_window(bool perspective, float distance, float width, float height,
+                            float hither, float yon) {
   const float w = width / 2, h = height / 2, d = distance;
   if (perspective) {
-    g_volume.planes = {{{d, 0, w, 0}, {-d, 0, w, 0}, {0, d, h, 0}, {0, -d, h, 0}}};
+    planes_ = {{{d, 0, w, 0}, {-d, 0, w, 0}, {0, d, h, 0}, {0, -d, h, 0}}};
   } else {
-    g_volume.planes = {{{1, 0, 0, w}, {-1, 0, 0, w}, {0, 1, 0, h}, {0, -1, 0, h}}};
+    planes_ = {{{1, 0, 0, w}, {-1, 0, 0, w}, {0, 1, 0, h}, {0, -1, 0, h}}};
   }
-  g_volume.planes[4] = {0, 0, 1, -hither};
-  g_volume.planes[5] = {0, 0, -1, yon};
-  if (g_pass.mirrored) g_volume.planes[6] = mirror_plane();
-  g_volume.count = g_pass.mirrored ? 7 : 6;
+  planes_[4] = {0, 0, 1, -hither};
+  planes_[5] = {0, 0, -1, yon};
+  count_ = 6;
 }
 
-Inside bbox_clip_test(const QvBoundingBox &box) {
+void ViewVolume::add_mirror(const MirrorPlane &mirror, const View &view) {
+  const QdVector point = transform_position(mirror.point, view.world_to_eye);
+  QdVector normal = transform_vector(mirror.normal, view.eye_to_world);
+  vector_normalize_length(normal);
+  const Plane plane = {normal.x, normal.y, normal.z, -dot(point, normal)};
+  // The eye itself is always cut off.
+  planes_[6] = plane.d > 0 ? Plane{-plane.a, -plane.b, -plane.c, -plane.d} : plane;
+  count_ = 7;
+}
+
+Inside ViewVolume::place_of(const BoundingBox &box, const QdMatrix &to_eye) const {
   std::array<QvPoint, 8> corners = bbox_to_corners(box);
-  transform_points(corners, g_view.primitive_to_eye);
+  transform_points(corners, to_eye);
   const CrossedPlanes crossed = crossed_planes(corners);
   if (crossed.outside) return Inside::outside;
   return crossed.planes ? Inside::partly : Inside::wholly;
 }
 
-CrossedPlanes crossed_planes(std::span<const QvPoint> points) {
+/// The planes that a point lies beyond, as bits.
+unsigned ViewVolume::planes_beyond(const QvPoint &p) const {
+  unsigned beyond = 0;
+  for (int i = 0; i < count_; ++i) {
+    beyond |= static_cast<unsigned>(!(planes_[i].at(p) >= 0)) << i;
+  }
+  return beyond;
+}
+
+CrossedPlanes ViewVolume::crossed_planes(std::span<const QvPoint> points) const {
   unsigned any = 0, all = ~0u;
   for (const QvPoint &p : points) {
     const unsigned beyond = planes_beyond(p);
@@ -169,13 +145,13 @@ CrossedPlanes crossed_planes(std::span<const QvPoint> points) {
   return {any, all != 0};
 }
 
-bool ClipPolygon(QvPipePoly &poly, unsigned planes) {
+bool ViewVolume::clip(QvPipePoly &poly, unsigned planes) {
   int target = 0;
   for (int i = 0; planes; ++i, planes >>= 1) {
     if (!(planes & 1)) continue;
-    PipeArrays &to = g_clipped[target];
+    PolygonArrays &to = clipped_[target];
     to.reserve(2 * poly.num_vertices);
-    const int left = PlaneCut(poly, g_volume.planes[i], to).run();
+    const int left = PlaneCut(poly, planes_[i], to).run();
     if (left == 0) return false;
     to.attach(poly);
     poly.num_vertices = left;
@@ -186,11 +162,7 @@ bool ClipPolygon(QvPipePoly &poly, unsigned planes) {
   return true;
 }
 
-void free_clip_buffers() {
-  for (PipeArrays &arrays : g_clipped) arrays = {};
-}
-
-bool ClipSinglePolygon(std::vector<QvPoint> &polygon) {
+bool ViewVolume::clip(std::vector<QvPoint> &polygon) {
   const CrossedPlanes crossed = crossed_planes(polygon);
   if (crossed.outside || !crossed.planes) {
     if (crossed.outside) polygon.clear();
@@ -200,7 +172,7 @@ bool ClipSinglePolygon(std::vector<QvPoint> &polygon) {
   poly.num_vertices = static_cast<int>(polygon.size());
   poly.closed = 1;
   poly.vertices = polygon.data();
-  if (ClipPolygon(poly, crossed.planes)) {
+  if (clip(poly, crossed.planes)) {
     polygon.assign(poly.vertices, poly.vertices + poly.num_vertices);
   } else {
     polygon.clear();

@@ -1,36 +1,55 @@
 // Clipping against the view volume, in eye space.
 #pragma once
 
+#include <array>
 #include <span>
 #include <vector>
 
-#include "geometry/pipeline.h"
+#include "geometry/polygon_sink.h"
+#include "render/view.h"
 
 namespace qv {
 
-/// Builds the clip planes of the active camera.
-void setup_view_clipping();
-/// Builds them for a window of that size at a distance from the eye.
-void SetUpClipping(bool perspective, float distance, float width, float height, float hither,
-                   float yon);
-
 enum class Inside { outside, partly, wholly };
-/// Where a box of the instance being rendered lies. Partly may also mean outside.
-Inside bbox_clip_test(const QvBoundingBox &box);
 
 /// The planes that a polygon reaches beyond, as bits.
 struct CrossedPlanes {
   unsigned planes = 0;
   bool outside = false;  ///< wholly beyond one of them
 };
-CrossedPlanes crossed_planes(std::span<const QvPoint> points);
 
-/// Clips a polygon against those planes, with all that it has for each vertex. Its arrays then are
-/// the clipper's, until the next polygon. False when nothing is left.
-bool ClipPolygon(QvPipePoly &poly, unsigned planes);
-void free_clip_buffers();
+class ViewVolume {
+ public:
+  /// For a window of that size at a distance from the eye.
+  void set_window(bool perspective, float distance, float width, float height, float hither,
+                  float yon);
+  void set_window(const Camera::Settings &camera, const ImageSize &image);
+  /// Also cuts off what stands before a mirror of the world, where the eye is. To be called after
+  /// set_window.
+  void add_mirror(const MirrorPlane &mirror, const View &view);
 
-/// Clips positions only. True when no plane cut the polygon.
-bool ClipSinglePolygon(std::vector<QvPoint> &polygon);
+  /// Partly may also mean outside.
+  Inside place_of(const BoundingBox &box, const QdMatrix &to_eye) const;
+  CrossedPlanes crossed_planes(std::span<const QvPoint> points) const;
+
+  /// Clips a polygon against those planes, with all that it has for each vertex. Its arrays then
+  /// are this object's, until the next polygon. False when nothing is left.
+  bool clip(QvPipePoly &poly, unsigned planes);
+  /// Clips positions only. True when no plane cut the polygon.
+  bool clip(std::vector<QvPoint> &polygon);
+
+  /// What lies at a x + b y + c z + d >= 0 stays.
+  struct Plane {
+    float a, b, c, d;
+    float at(const QvPoint &p) const { return a * p.x + b * p.y + c * p.z + d; }
+  };
+
+ private:
+  unsigned planes_beyond(const QvPoint &p) const;
+
+  std::array<Plane, 7> planes_ = {};  ///< left, right, bottom, top, near, far and the mirror
+  int count_ = 6;
+  PolygonArrays clipped_[2];  ///< a polygon goes to and fro between them, plane by plane
+};
 
 }  // namespace qv

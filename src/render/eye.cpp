@@ -1,10 +1,6 @@
 // The view of a camera: the matrix from the world to its eye space.
-#include "core/library.h"
 #include "core/report.h"
-#include "image/device.h"
-#include "materials/environment_maps.h"
 #include "render/camera_manipulation.h"
-#include "render/pass.h"
 #include "scene/scene.h"
 #include "scene/walk.h"
 
@@ -56,7 +52,7 @@ QdVector with_unit_length(const QdVector &v) {
 }
 
 /// The matrix that carries an attached camera; `caller` reports when it cannot follow its path.
-QdMatrix carrier_matrix(const QvInstance &instance, Follow follow, const char *caller) {
+QdMatrix carrier_matrix(const Instance &instance, Follow follow, const char *caller) {
   QdMatrix matrix;
   if (!node_world_matrix(instance, follow, matrix)) {
     report(Severity::error, "ERR_INST_CAM_UNACCESS", caller, instance.name);
@@ -64,25 +60,10 @@ QdMatrix carrier_matrix(const QvInstance &instance, Follow follow, const char *c
   return matrix;
 }
 
-void place_in_world(Camera_Type &camera, Follow follow) {
-  const Camera_Type::Settings &settings = camera.settings;
-  camera.world_look_from = settings.look_from;
-  camera.world_look_at = settings.look_at;
-  camera.world_look_up = settings.look_up;
-  if (!settings.attached_instance) return;
-
-  const QdMatrix matrix = carrier_matrix(*settings.attached_instance, follow, "setup_eye()");
-  QdMatrix inverse;
-  matrix_invert(matrix, inverse);
-  camera.world_look_from = transform_position(settings.look_from, matrix);
-  camera.world_look_at = transform_position(settings.look_at, matrix);
-  camera.world_look_up = with_unit_length(transform_vector(settings.look_up, inverse));
-}
-
 /// The mirror plane of a camera in the world; false after a report when it is none.
-bool camera_mirror_plane(const Camera_Type &camera, Follow follow, ReflectionPlane &plane) {
+bool camera_mirror_plane(const PlacedCamera &camera, Follow follow, MirrorPlane &plane) {
   constexpr char kCaller[] = "reflect_world()";
-  QvCameraInvert invert = *camera.settings.invert;
+  CameraMirror invert = *camera.settings.invert;
   if (const HierarchyNode *carrier = invert.attached_to) {
     QdMatrix matrix;
     if (!node_world_matrix(*carrier, follow, matrix)) {
@@ -101,14 +82,7 @@ bool camera_mirror_plane(const Camera_Type &camera, Follow follow, ReflectionPla
   return false;
 }
 
-/// The reflection at the plane of the pass, or else of the camera.
-QdMatrix reflect_world(const Camera_Type &camera, Follow follow) {
-  ReflectionPlane plane;
-  if (g_pass.mirrored) {
-    plane = get_reflectmap_plane();
-  } else if (!camera_mirror_plane(camera, follow, plane)) {
-    return kIdentity;
-  }
+QdMatrix reflection(const MirrorPlane &plane) {
   // p' = p - 2 ((p - point) . n) n
   const QdVector &n = plane.normal;
   const QdVector shift = n * (2 * dot(plane.point, n));
@@ -120,17 +94,17 @@ QdMatrix reflect_world(const Camera_Type &camera, Follow follow) {
 
 /// Shifts the view by the camera's jitter: inside a pixel, and across the lens in such a way that
 /// what lies at the focal distance keeps its place.
-void apply_jitter(QdMatrix &view, const Camera_Type::Settings &camera) {
-  const QvDrtParams &drt = *camera.drt;
-  const QvCameraViewport port = camera.viewport.value_or(QvCameraViewport{});
-  const auto pixels_x = static_cast<float>(qv_render_state.x_resolution);
-  const auto pixels_y = static_cast<float>(qv_render_state.y_resolution);
-  const float x = drt.subpixel_x / pixels_x * camera.window_width * g_output_fit.x_scale /
-                      (port.right - port.left) +
-                  drt.window_x;
-  const float y = drt.subpixel_y / pixels_y * camera.window_height * g_output_fit.y_scale /
-                      (port.top - port.bottom) +
-                  drt.window_y;
+void apply_jitter(QdMatrix &view, const Camera::Settings &camera, const ImageSize &image) {
+  const CameraJitter &drt = *camera.drt;
+  const Viewport port = camera.viewport.value_or(Viewport{});
+  const auto pixels_x = static_cast<float>(image.width);
+  const auto pixels_y = static_cast<float>(image.height);
+  const float x =
+      drt.subpixel_x / pixels_x * camera.window_width * image.x_scale / (port.right - port.left) +
+      drt.window_x;
+  const float y =
+      drt.subpixel_y / pixels_y * camera.window_height * image.y_scale / (port.top - port.bottom) +
+      drt.window_y;
   if (camera.projection != tok::PERSPECTIVE) {
     view.m[3][0] += x;
     view.m[3][1] += y;
@@ -150,36 +124,6 @@ void apply_jitter(QdMatrix &view, const Camera_Type::Settings &camera) {
   view = matrix_multiply(view, jitter);
 }
 
-/// Builds the view matrix from the camera's place in the world. False after a report.
-bool Make_Eye_Matrix(const Camera_Type &camera, Follow follow) {
-  constexpr EyeLabels kLabels = {"ERR_EYEVECTOOSHORT", "ERR_EYE2CLOSE2COE", "ERR_EYEUP2CLOSE2SV"};
-  const Camera_Type::Settings &settings = camera.settings;
-  EyeAxes axes;
-  if (!find_eye_axes(camera.world_look_from, camera.world_look_at, camera.world_look_up,
-                     "Make_Eye_Matrix()", kLabels, axes)) {
-    return false;
-  }
-  QdMatrix view = eye_matrix(axes, camera.world_look_from);
-  if (g_pass.mirrored || (settings.invert && settings.invert->enabled)) {
-    view = matrix_multiply(reflect_world(camera, follow), view);
-  }
-  if (settings.twist != 0) make_rotate_matrix(view, tok::Z_AXIS, -settings.twist, false);
-  if (settings.drt && qv_current_scene->opt.render_level != tok::SHADOWMAP) {
-    apply_jitter(view, settings);
-  }
-  g_view.world_to_eye = view;
-  return true;
-}
-
-bool has_lights(Code method) {
-  return method == tok::ZBUFFER || method == tok::ZSCANLINE || method == tok::IRISPIPE ||
-         method == tok::SHADOWMAP || method == tok::PAINTERS;
-}
-
-bool has_environment_maps(Code method) {
-  return method == tok::ZBUFFER || method == tok::ZSCANLINE || method == tok::PAINTERS;
-}
-
 }  // namespace
 
 bool are_nearly_parallel(const QdVector &a, const QdVector &b) {
@@ -189,13 +133,13 @@ bool are_nearly_parallel(const QdVector &a, const QdVector &b) {
 
 bool node_world_matrix(const HierarchyNode &node, Follow follow, QdMatrix &out) {
   if (follow == Follow::path && !node.is_object()) {
-    return get_instance_world_matrix(static_cast<const QvInstance &>(node), out);
+    return get_instance_world_matrix(static_cast<const Instance &>(node), out);
   }
   out = node.matrix;
   return true;
 }
 
-bool check_eye(const Camera_Type::Settings &camera) {
+bool check_eye(const Camera::Settings &camera) {
   constexpr EyeLabels kLabels = {"ERR_EYEVECTOOSHORT_2", "ERR_EYE2CLOSE2COE_2",
                                  "ERR_EYEUP2CLOSE2SV_2"};
   EyeAxes axes;
@@ -203,18 +147,47 @@ bool check_eye(const Camera_Type::Settings &camera) {
                        axes);
 }
 
-void setup_eye(Camera_Type &camera, const EyeOptions &options) {
-  place_in_world(camera, options.follow);
-  if (!Make_Eye_Matrix(camera, options.follow)) return;
-  if (options.eye_to_world) matrix_invert(g_view.world_to_eye, g_view.eye_to_world);
-  const Code method = qv_current_scene->opt.render_level;
-  if (options.lights && has_lights(method)) xform_lights_to_eye_space(options.follow);
-  if (options.environment_maps && has_environment_maps(method)) setup_env_map_matrices();
+PlacedCamera::PlacedCamera(std::string_view name, const Camera::Settings &given, Follow follow)
+    : name(name),
+      settings(given),
+      look_from(settings.look_from),
+      look_at(settings.look_at),
+      look_up(settings.look_up) {
+  if (!settings.attached_instance) return;
+  const QdMatrix matrix = carrier_matrix(*settings.attached_instance, follow, "setup_eye()");
+  QdMatrix inverse;
+  matrix_invert(matrix, inverse);
+  look_from = transform_position(look_from, matrix);
+  look_at = transform_position(look_at, matrix);
+  look_up = with_unit_length(transform_vector(look_up, inverse));
+}
+
+bool View::look_through(const PlacedCamera &camera, const ImageSize &image, Follow follow,
+                        const MirrorPlane *mirror) {
+  constexpr EyeLabels kLabels = {"ERR_EYEVECTOOSHORT", "ERR_EYE2CLOSE2COE", "ERR_EYEUP2CLOSE2SV"};
+  const Camera::Settings &settings = camera.settings;
+  EyeAxes axes;
+  if (!find_eye_axes(camera.look_from, camera.look_at, camera.look_up, "Make_Eye_Matrix()", kLabels,
+                     axes)) {
+    return false;
+  }
+  world_to_eye = eye_matrix(axes, camera.look_from);
+  MirrorPlane plane;
+  if (mirror) {
+    world_to_eye = matrix_multiply(reflection(*mirror), world_to_eye);
+  } else if (settings.invert && settings.invert->enabled &&
+             camera_mirror_plane(camera, follow, plane)) {
+    world_to_eye = matrix_multiply(reflection(plane), world_to_eye);
+  }
+  if (settings.twist != 0) make_rotate_matrix(world_to_eye, tok::Z_AXIS, -settings.twist, false);
+  if (settings.drt) apply_jitter(world_to_eye, settings, image);
+  matrix_invert(world_to_eye, eye_to_world);
+  return true;
 }
 
 void eye_to_world(Follow follow, const QdVector &look_from, const QdVector &look_at,
                   const QdVector &look_up) {
-  Camera_Type::Settings &camera = qv_current_scene->active_camera->settings;
+  Camera::Settings &camera = g_scene->active_camera->settings;
   QdMatrix matrix = kIdentity, inverse;
   QdVector up = look_up;
   if (camera.attached_instance) {

@@ -1,10 +1,7 @@
 // Meshes in the fast wireframe: each vertex is projected once, for all polygons that share it.
+#include "core/library.h"
 #include "geometry/mesh.h"
-#include "render/clip.h"
-#include "render/stages.h"
-#include "render/view.h"
 #include "render/wireframe.h"
-#include "scene/scene.h"
 
 namespace qv {
 namespace {
@@ -14,9 +11,10 @@ constexpr unsigned kNotProjected = 1u << 31;
 
 }  // namespace
 
-bool Wireframe::mesh(const QvIndexedPolygonsData &mesh) {
-  if (!fast_ || g_pipe_wants.vertex_attributes) return false;
-  const bool has_selected = !mesh.selected.empty(), picked_only = draws_picked_polygons();
+bool Wireframe::mesh(const Mesh &mesh) {
+  if (!fast_ || pass_.pipeline.wants().vertex_attributes) return false;
+  const bool has_selected = !mesh.selected.empty(),
+             picked_only = pass_.pipeline.wants().picked_only;
   if (picked_only && !has_selected) return true;
   project_vertices(mesh);
   // Selected polygons come last, so that no other line lies over theirs.
@@ -25,19 +23,20 @@ bool Wireframe::mesh(const QvIndexedPolygonsData &mesh) {
   return true;
 }
 
-void Wireframe::project_vertices(const QvIndexedPolygonsData &mesh) {
-  const bool clips = g_pass.clips && !g_pass.inside_view;
+void Wireframe::project_vertices(const Mesh &mesh) {
+  const bool clips = pass_.clips && !pass_.pipeline.is_inside_view();
   const vec<QdVector> &points = mesh[kVertices].data;
   vertices_.resize(points.size());
   for (size_t i = 0; i < points.size(); ++i) {
-    const QvPoint eye = transform_point(vector_to_point(points[i]), g_view.primitive_to_eye);
-    unsigned beyond = clips ? crossed_planes({&eye, 1}).planes : 0;
-    if (too_close_to_project(eye.z) || !is_finite(xyz(eye))) beyond |= kNotProjected;
-    vertices_[i] = {beyond & kNotProjected ? QvPoint{} : ToNdcSpace(eye), beyond};
+    const QvPoint eye =
+        transform_point(vector_to_point(points[i]), pass_.pipeline.primitive_view().to_eye);
+    unsigned beyond = clips ? pass_.volume.crossed_planes({&eye, 1}).planes : 0;
+    if (pass_.view.is_too_close(eye.z) || !is_finite(xyz(eye))) beyond |= kNotProjected;
+    vertices_[i] = {beyond & kNotProjected ? QvPoint{} : pass_.view.to_ndc(eye), beyond};
   }
 }
 
-void Wireframe::draw_polygons(const QvIndexedPolygonsData &mesh, bool selected) {
+void Wireframe::draw_polygons(const Mesh &mesh, bool selected) {
   constexpr int kPolygonsBetweenPolls = 1000;
   int polygons = 0;
   for (const MeshPolygon polygon : mesh.polygons()) {
@@ -50,7 +49,7 @@ void Wireframe::draw_polygons(const QvIndexedPolygonsData &mesh, bool selected) 
     const std::span<const int32_t> vertex_list = mesh.corners(kVertices, polygon);
     QvPipePoly poly = {};
     poly.polygon_selected = selected;
-    poly.instance_selected = g_pass.in_selection;
+    poly.instance_selected = pass_.pipeline.is_in_selection();
     bool visible = true;
     for_each_contour(vertex_list, [&](const Contour &contour) {
       poly.is_hole = contour.first > 0;
@@ -61,8 +60,7 @@ void Wireframe::draw_polygons(const QvIndexedPolygonsData &mesh, bool selected) 
   }
 }
 
-bool Wireframe::draw_contour(const QvIndexedPolygonsData &mesh, std::span<const int32_t> corners,
-                             QvPipePoly &poly) {
+bool Wireframe::draw_contour(const Mesh &mesh, std::span<const int32_t> corners, QvPipePoly &poly) {
   const int count = static_cast<int>(corners.size());
   poly.num_vertices = count;
   poly.closed = count > 2;
@@ -76,16 +74,17 @@ bool Wireframe::draw_contour(const QvIndexedPolygonsData &mesh, std::span<const 
   }
   if (all) return false;
   if (any) {
-    PipeArrays &arrays = pipe_reserve(count);
+    PolygonArrays &arrays = pass_.pipeline.reserve(count);
     for (int i = 0; i < count; ++i) {
       arrays.vertices[i] = vector_to_point(mesh[kVertices].at(corners[i]));
     }
     arrays.attach(poly);
-    return process_poly_arrays(poly, NextStage(nullptr));
+    return pass_.pipeline.draw(poly);
   }
-  if (is_culled(poly, corners_.data())) return false;
-  ++g_pass.polygons;
-  g_pass.max_vertices = std::max(g_pass.max_vertices, count);
+  if (pass_.pipeline.is_culled(poly, corners_.data())) return false;
+  PassStatistics &statistics = pass_.statistics;
+  ++statistics.polygons;
+  statistics.max_vertices = std::max(statistics.max_vertices, count);
   draw_wireframe_polygon(corners_, poly);
   return true;
 }

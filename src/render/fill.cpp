@@ -46,8 +46,8 @@ struct Interior {
 };
 
 template <DepthTest test, bool whole_depths, bool halves>
-QV_LANE_FUNCTION Mask fill_span(SampleGroup *row, int first, int last, float depth,
-                                float second_half, const Interior &inside, uint32_t owner) {
+LANE_FUNCTION Mask fill_span(SampleGroup *row, int first, int last, float depth, float second_half,
+                             const Interior &inside, uint32_t owner) {
   Mask covered = {};
   for (int i = first / kLanes; i <= last / kLanes; ++i) {
     SampleGroup &group = row[i];
@@ -70,8 +70,8 @@ QV_LANE_FUNCTION Mask fill_span(SampleGroup *row, int first, int last, float dep
 
 /// Fills a convex polygon.
 template <DepthTest test, bool whole_depths, bool halves>
-QV_LANE_FUNCTION bool fill_rows(const SampleRows &rows, const ScreenVertex *vertices, int count,
-                                const Interior &inside, uint32_t owner) {
+LANE_FUNCTION bool fill_rows(const SampleRows &rows, const ScreenVertex *vertices, int count,
+                             const Interior &inside, uint32_t owner) {
   Edge edges[kMostCorners];
   float low = vertices[0].y, high = low;
   for (int i = 0; i < count; ++i) {
@@ -115,8 +115,8 @@ QV_LANE_FUNCTION bool fill_rows(const SampleRows &rows, const ScreenVertex *vert
 }
 
 template <bool halves>
-QV_VECTORISED bool fill_convex(const SampleRows &rows, const ScreenVertex *vertices, int count,
-                               const Interior &inside, DepthTest test, uint32_t owner) {
+VECTORISED bool fill_convex(const SampleRows &rows, const ScreenVertex *vertices, int count,
+                            const Interior &inside, DepthTest test, uint32_t owner) {
   using enum DepthTest;
   switch (test) {
     case nearer:

@@ -42,7 +42,7 @@ struct Gradient {
   float dx, dy;  ///< per column and per row
 
   /// At a distance from there.
-  QV_LANE_FUNCTION Lanes at(Lanes x, Lanes y) const { return value + y * dy + x * dx; }
+  LANE_FUNCTION Lanes at(Lanes x, Lanes y) const { return value + y * dy + x * dx; }
 };
 
 /// Continues what a polygon has at the corners of a triangle across the image.

@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "render/zbuffer.h"
-#include "scene/scene.h"
 
 namespace qv {
 namespace {
@@ -13,8 +12,7 @@ bool same_sample(const ScreenVertex &a, const ScreenVertex &b) {
 }
 
 /// The colour of a surface's outlines, or null.
-const QvRgba *outline_colour(const Surface_Type &surface) {
-  const SceneOptions &opt = qv_current_scene->opt;
+const QvRgba *outline_colour(const SceneOptions &opt, const Surface &surface) {
   if (surface.render_model && surface.render_model->zbuffer_outline.enabled) {
     return &surface.render_model->zbuffer_outline.colour;
   }
@@ -29,7 +27,7 @@ void PolygonBuffer::fill_unshaded(const ScreenPolygon &polygon) {
   if (own == tok::FLAT_SHADING || own == tok::GOURAUD_SHADING) {
     VertexLanes vertex = {};
     vertex.set(0, polygon.poly.vertices[0], vector_to_point(polygon.plane.normal), colour);
-    shade_vertices(polygon.surface, polygon.instance, 1, vertex);
+    shade_vertices(pass_, polygon.surface, polygon.place.instance, 1, vertex);
     colour = one_of(vertex.colour, 0);
   }
   if (vertices_.size() < 3) {
@@ -43,7 +41,7 @@ void PolygonBuffer::fill_unshaded(const ScreenPolygon &polygon) {
     const bool is_line = (a.x == b.x && a.x == last.x) || (a.y == b.y && a.y == last.y);
     if (!is_line) fill_polygon(rows_, std::array{a, b, last}, test(DepthTest::not_farther), owner);
   }
-  if (const QvRgba *outline = outline_colour(polygon.surface)) draw_outline(*outline);
+  if (const QvRgba *outline = outline_colour(opt_, polygon.surface)) draw_outline(*outline);
 }
 
 void PolygonBuffer::draw_outline(const QvRgba &colour) {

@@ -1,10 +1,8 @@
 // The local axes of selected instances, drawn for output drivers that ask for them.
 #include <array>
 
-#include "render/clip.h"
 #include "render/lines.h"
 #include "render/pass.h"
-#include "render/view.h"
 
 namespace qv {
 namespace {
@@ -40,8 +38,8 @@ constexpr std::span<const Stroke> kMarks[3] = {kXMarks, kYMarks, kZMarks};
 
 class AxesPainter {
  public:
-  AxesPainter(const QdAxes &axes, const QdMatrix &to_world)
-      : axes_(axes), to_eye_(matrix_multiply(to_world, g_view.world_to_eye)) {}
+  AxesPainter(RenderPass &pass, const QdAxes &axes, const QdMatrix &to_world)
+      : pass_(pass), axes_(axes), to_eye_(matrix_multiply(to_world, pass.view.world_to_eye)) {}
 
   void run() {
     bool visible = false;
@@ -74,40 +72,42 @@ class AxesPainter {
     QvPipePoly line = {};
     line.num_vertices = 2;
     line.vertices = ends;
-    if (g_pass.clips) {
-      const CrossedPlanes crossed = crossed_planes(ends);
-      if (crossed.outside || !ClipPolygon(line, crossed.planes) || line.num_vertices < 2) {
+    if (pass_.clips) {
+      const CrossedPlanes crossed = pass_.volume.crossed_planes(ends);
+      if (crossed.outside || !pass_.volume.clip(line, crossed.planes) || line.num_vertices < 2) {
         return false;
       }
     }
-    if (too_close_to_project(line.vertices[0].z) || too_close_to_project(line.vertices[1].z)) {
+    const View &view = pass_.view;
+    if (view.is_too_close(line.vertices[0].z) || view.is_too_close(line.vertices[1].z)) {
       return false;
     }
-    QvPoint start = ToNdcSpace(line.vertices[0]), end = ToNdcSpace(line.vertices[1]);
-    if (!clip_line_2d(start, end)) return false;
-    QvDevicePoint points[2] = {device_point(start), device_point(end)};
+    QvPoint start = view.to_ndc(line.vertices[0]), end = view.to_ndc(line.vertices[1]);
+    if (!clip_line_2d(pass_.size, start, end)) return false;
+    QvDevicePoint points[2] = {device_point(pass_.size, start), device_point(pass_.size, end)};
     QvPolylineRecord record = {};
     (axis == 0 ? record.axis_x : axis == 1 ? record.axis_y : record.axis_z) = 1;
-    draw_polyline_2d(points, record);
+    draw_polyline_2d(pass_, points, record);
     return true;
   }
 
+  RenderPass &pass_;
   const QdAxes &axes_;
   const QdMatrix to_eye_;
 };
 
-void draw_instance_axes(const HierarchyNode &node, const QdMatrix &to_world) {
-  if (node.axes.axes_valid && node.axes.origin_valid) AxesPainter(node.axes, to_world).run();
+void draw_instance_axes(RenderPass &pass, const HierarchyNode &node, const QdMatrix &to_world) {
+  if (node.axes.axes_valid && node.axes.origin_valid) AxesPainter(pass, node.axes, to_world).run();
 }
 
 }  // namespace
 
-void draw_selected_axes(const QvWalkState &state) {
+void draw_selected_axes(RenderPass &pass, const WalkState &state) {
   const int depth = state.depth;
   if (depth > 0 && state.nodes[depth - 1] && is_in_pick_list(*state.nodes[depth - 1])) {
-    draw_instance_axes(*state.nodes[depth - 1], state.matrices[depth - 1]);
+    draw_instance_axes(pass, *state.nodes[depth - 1], state.matrices[depth - 1]);
   } else if (is_in_pick_list(state.node())) {
-    draw_instance_axes(state.node(), state.world_matrix());
+    draw_instance_axes(pass, state.node(), state.world_matrix());
   }
 }
 

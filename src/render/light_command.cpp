@@ -39,7 +39,7 @@ bool parse_optional_camera(Args &args, std::optional<std::string_view> &out) {
 bool parse_culling(Args &args, std::optional<Code> &out) {
   QdToken culling;
   if (!args.parse_token_list(culling, {qk_disabled, qk_back, qk_front, qk_off})) return false;
-  out = Convert_CullingType_To_Short(culling);
+  out = culling_code(culling);
   return true;
 }
 
@@ -50,14 +50,14 @@ struct ShadowMapRequest {
   ShadowMapChanges changes;
 };
 
-bool rename_map(Args &args, QvLight &light, ShadowMapRequest &request) {
+bool rename_map(Args &args, Light &light, ShadowMapRequest &request) {
   const char *new_name;
   if (!args.parse_handle_name(new_name)) return false;
   if (rename_shadowmap_node(light, request.name, new_name)) request.name = new_name;
   return true;
 }
 
-bool parse_map_setting(Args &args, QvLight &light, ShadowMapRequest &request) {
+bool parse_map_setting(Args &args, Light &light, ShadowMapRequest &request) {
   QdToken word;
   args.set_keyword(qk_shadowmap);
   if (!args.parse_token_list(
@@ -102,15 +102,15 @@ bool parse_map_setting(Args &args, QvLight &light, ShadowMapRequest &request) {
   }
 }
 
-bool set_shadow_map(Args &args, QvLight &light) {
+bool set_shadow_map(Args &args, Light &light) {
   ShadowMapRequest request;
   if (!args.parse_handle_name(request.name)) return false;
   while (!Args::is_marker(args.peek())) {
     if (!parse_map_setting(args, light, request)) return false;
   }
   if (!request.remove) {
-    QV_Change_Shadowmap(light, request.name, request.changes);
-  } else if (QvShadowMap *map = find_shadowmap(light, request.name)) {
+    change_shadow_map(light, request.name, request.changes);
+  } else if (ShadowMap *map = find_shadowmap(light, request.name)) {
     remove_shadowmap_node(light, *map);
   } else {
     report(Severity::warning, "ERR_LIGHT_SM_DEL", args.caller(), request.name, light.name);
@@ -118,14 +118,14 @@ bool set_shadow_map(Args &args, QvLight &light) {
   return true;
 }
 
-bool set_model(Args &args, QvLight &light) {
+bool set_model(Args &args, Light &light) {
   Code model;
   if (!args.parse_code(kLightModels, model)) return false;
   change_light_model(light, model);
   return true;
 }
 
-std::optional<bool> set_light(Keyword keyword, Args &args, QvLight &light, bool &distance_given) {
+std::optional<bool> set_light(Keyword keyword, Args &args, Light &light, bool &distance_given) {
   if (keyword == kw_model) return set_model(args, light);
   if (keyword == kw_shadowmap) return set_shadow_map(args, light);
   const std::optional<bool> done = visit_setting<SettingParser>(
@@ -140,14 +140,14 @@ std::optional<bool> set_light(Keyword keyword, Args &args, QvLight &light, bool 
 using namespace qv;
 
 void Qv_Light(const char *name, ...) {
-  QV_ARGS(args, "Qv_Light()", name);
+  COMMAND_ARGS(args, "Qv_Light()", name);
   api_entry_check(args.caller());
   if (!check_handle_name(args.caller(), name)) return;
 
   // An existing light changes group by group; a new one joins the scene when its list was good.
-  QvLight *existing = qv_current_scene->lights.find(name);
-  QvLight prepared(name);
-  QvLight &light = existing ? *existing : prepared;
+  Light *existing = g_scene->lights.find(name);
+  Light prepared(name);
+  Light &light = existing ? *existing : prepared;
   bool distance_given = false;
   const bool complete = for_each_group(
       args, [&](Keyword keyword) { return set_light(keyword, args, light, distance_given); });

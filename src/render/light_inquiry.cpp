@@ -19,7 +19,7 @@ bool answer_text(Args &args, const std::string *text) {
   return args.answer(text && !text->empty() ? text->c_str() : nullptr);
 }
 
-bool inquire_map_setting(Args &args, const QvShadowMap &map) {
+bool inquire_map_setting(Args &args, const ShadowMap &map) {
   QdToken word;
   args.set_keyword(qk_shadowmap);
   if (!args.parse_token_list(
@@ -29,7 +29,7 @@ bool inquire_map_setting(Args &args, const QvShadowMap &map) {
     return false;
   }
   args.set_keyword(word);
-  const QvShadowMapParams &params = map.params;
+  const ShadowMapSettings &params = map.params;
   switch (keyword_of(word)) {
     case kw_attenuation:
       return args.answer(params.ambient_attenuation);
@@ -38,7 +38,7 @@ bool inquire_map_setting(Args &args, const QvShadowMap &map) {
     case kw_bias1:
       return args.answer(params.bias1);
     case kw_cullingoverride:
-      return args.answer(Convert_CullingType_To_QdToken(params.culling_override));
+      return args.answer(culling_token(params.culling_override));
     case kw_enabled:
       return answer_on_off(args, map.enabled);
     case kw_minsamples:
@@ -60,10 +60,10 @@ bool inquire_map_setting(Args &args, const QvShadowMap &map) {
   }
 }
 
-bool inquire_shadow_map(Args &args, QvLight &light) {
+bool inquire_shadow_map(Args &args, Light &light) {
   const char *name;
   if (!args.parse_handle_name(name)) return false;
-  const QvShadowMap *map = find_shadowmap(light, name);
+  const ShadowMap *map = find_shadowmap(light, name);
   if (!map) {
     report(Severity::warning, "ERR_FIND_SHADOWMAP", args.caller(), name);
     return false;
@@ -74,7 +74,7 @@ bool inquire_shadow_map(Args &args, QvLight &light) {
   return true;
 }
 
-std::optional<bool> inquire_light(Keyword keyword, Args &args, QvLight &light) {
+std::optional<bool> inquire_light(Keyword keyword, Args &args, Light &light) {
   if (keyword == kw_model) return args.answer(token_of(kLightModels, light.settings.model));
   if (keyword == kw_shadowmap) return inquire_shadow_map(args, light);
   return visit_setting<SettingInquiry>(
@@ -87,10 +87,10 @@ std::optional<bool> inquire_light(Keyword keyword, Args &args, QvLight &light) {
 using namespace qv;
 
 void Qv_Inquire_Light(const char *name, ...) {
-  QV_ARGS(args, "Qv_Inquire_Light()", name);
+  COMMAND_ARGS(args, "Qv_Inquire_Light()", name);
   api_entry_check(args.caller());
   if (!check_handle_name(args.caller(), name)) return;
-  QvLight *light = qv_current_scene->lights.find(name);
+  Light *light = g_scene->lights.find(name);
   if (!light) {
     report(Severity::error, "ERR_LIGHT_NOT_FOUND", args.caller(), name);
     return;

@@ -3,7 +3,6 @@
 #include <cmath>
 #include <cstdlib>
 
-#include "core/library.h"
 #include "image/driver_call.h"
 #include "render/pass.h"
 
@@ -12,8 +11,10 @@ namespace {
 
 /// The image with one more pixel on every side.
 struct Window {
-  float left = -1.0f / static_cast<float>(qv_render_state.x_resolution);
-  float bottom = -1.0f / static_cast<float>(qv_render_state.y_resolution);
+  explicit Window(const ImageSize &image)
+      : left(-1.0f / static_cast<float>(image.width)),
+        bottom(-1.0f / static_cast<float>(image.height)) {}
+  float left, bottom;
   float right = 1 - left, top = 1 - bottom;
 };
 
@@ -34,14 +35,13 @@ struct Part {
   }
 };
 
-void turn_rows(std::span<QvDevicePoint> points) {
+void turn_rows(std::span<QvDevicePoint> points, int height) {
   for (QvDevicePoint &p : points) {
-    p.y = static_cast<QdShort>(qv_render_state.y_resolution - 1 - p.y);
+    p.y = static_cast<QdShort>(height - 1 - p.y);
   }
 }
 
-void draw_pixels(OutputDriver &driver, const QvPolylineRecord &line) {
-  const SceneOptions &opt = qv_current_scene->opt;
+void draw_pixels(const SceneOptions &opt, OutputDriver &driver, const QvPolylineRecord &line) {
   const int dash = opt.dashed_lines ? opt.pixels_per_dash : 0;
   const auto plot = [&](QvDevicePoint p) {
     if (call_driver(driver, driver.record.setpixel, p.x, p.y, 1, 0)) return;
@@ -56,13 +56,13 @@ void draw_pixels(OutputDriver &driver, const QvPolylineRecord &line) {
 
 }  // namespace
 
-bool is_in_window(const QvPoint &p) {
-  const Window window;
+bool is_in_window(const ImageSize &image, const QvPoint &p) {
+  const Window window(image);
   return p.x >= window.left && p.x <= window.right && p.y >= window.bottom && p.y <= window.top;
 }
 
-bool clip_line_2d(QvPoint &from, QvPoint &to) {
-  const Window window;
+bool clip_line_2d(const ImageSize &image, QvPoint &from, QvPoint &to) {
+  const Window window(image);
   const float dx = to.x - from.x, dy = to.y - from.y;
   Part part;
   if (!part.clip_test_2d(-dx, from.x - window.left) ||
@@ -81,32 +81,32 @@ bool clip_line_2d(QvPoint &from, QvPoint &to) {
   return true;
 }
 
-QvDevicePoint device_point(const QvPoint &ndc) {
-  return {static_cast<QdShort>(static_cast<float>(qv_render_state.x_resolution - 1) * ndc.x),
-          static_cast<QdShort>(static_cast<float>(qv_render_state.y_resolution - 1) * ndc.y)};
+QvDevicePoint device_point(const ImageSize &image, const QvPoint &ndc) {
+  return {static_cast<QdShort>(static_cast<float>(image.width - 1) * ndc.x),
+          static_cast<QdShort>(static_cast<float>(image.height - 1) * ndc.y)};
 }
 
-void draw_polyline_2d(std::span<QvDevicePoint> points, QvPolylineRecord record) {
+void draw_polyline_2d(RenderPass &pass, std::span<QvDevicePoint> points, QvPolylineRecord record) {
   record.points = points.data();
   record.count = static_cast<QdInt>(points.size());
-  if (const QvInstance *instance = g_pass.instance) {
+  if (const Instance *instance = pass.pipeline.instance()) {
     record.instance_name = instance->name.c_str();
     if (instance->master) record.object_name = instance->master->name.c_str();
   }
   bool from_bottom = true;
-  for (OutputDriver &driver : qv_current_scene->output_drivers) {
+  for (OutputDriver &driver : g_scene->output_drivers) {
     const QvOutputDriver &device = driver.record;
     if (!device.opened || !device.enabled || (!device.drawpolygon && !device.setpixel)) continue;
     if (from_bottom != (device.origin_mode == 1)) {
-      turn_rows(points);
+      turn_rows(points, pass.size.height);
       from_bottom = !from_bottom;
     }
     if (device.drawpolygon) {
       record.answer = 0;
       call_driver(driver, device.drawpolygon, &record);
-      if (record.answer) g_pass.axes_wanted = true;
+      if (record.answer) pass.axes_wanted = true;
     } else {
-      draw_pixels(driver, record);
+      draw_pixels(pass.options, driver, record);
     }
   }
 }

@@ -4,70 +4,76 @@
 #include "core/files.h"
 #include "core/output.h"
 #include "core/report.h"
-#include "image/device.h"
 #include "render/view.h"
 #include "scene/scene.h"
 
 namespace qv {
 
-ViewState g_view;
+namespace {
 
-void set_instance_view_matrices(const QdMatrix &primitive_to_world,
-                                const QdMatrix &world_to_primitive) {
-  g_view.primitive_to_eye = matrix_multiply(primitive_to_world, g_view.world_to_eye);
-  g_view.eye_to_primitive = matrix_multiply(g_view.eye_to_world, world_to_primitive);
-  g_view.eye_up = transform_vector({0, 1, 0}, g_view.eye_to_world);
+View g_last_view;
+PrimitiveView g_last_primitive;
+
+}  // namespace
+
+const View &last_view() {
+  return g_last_view;
+}
+
+void remember_view(const View &view, const PrimitiveView &last_primitive) {
+  g_last_view = view;
+  g_last_primitive = last_primitive;
+}
+
+PrimitiveView::PrimitiveView(const View &view, const QdMatrix &to_world, const QdMatrix &from_world)
+    : to_eye(matrix_multiply(to_world, view.world_to_eye)),
+      from_eye(matrix_multiply(view.eye_to_world, from_world)) {
   // Eye space is left-handed, the others are not.
   QdMatrix adjoint;
-  g_view.mirrored = matrix_adjoint_det(g_view.primitive_to_eye, adjoint) > 0;
+  mirrored = matrix_adjoint_det(to_eye, adjoint) > 0;
 }
 
-void setup_view_mapping(const Camera_Type &camera) {
-  const Camera_Type::Settings &settings = camera.settings;
-  const QvCameraViewport port = settings.viewport.value_or(QvCameraViewport{});
-  ViewState &view = g_view;
-  view.perspective = settings.projection == tok::PERSPECTIVE;
-  view.hither = settings.hither;
-  view.yon = settings.yon;
-  view.window_distance = settings.window_distance;
+void View::project_into(const Camera::Settings &camera, const ImageSize &image) {
+  const Viewport port = camera.viewport.value_or(Viewport{});
+  perspective = camera.projection == tok::PERSPECTIVE;
+  hither = camera.hither;
+  yon = camera.yon;
+  window_distance = camera.window_distance;
 
-  const float range = 1 - view.hither / view.yon;
-  view.depth_factor = -view.hither / range;
-  view.depth_offset = 1 / range;
-  const float sx = (port.right - port.left) / (settings.window_width * g_output_fit.x_scale);
-  const float sy = (port.top - port.bottom) / (settings.window_height * g_output_fit.y_scale);
+  const float range = 1 - hither / yon;
+  depth_factor = -hither / range;
+  depth_offset = 1 / range;
+  const float sx = (port.right - port.left) / (camera.window_width * image.x_scale);
+  const float sy = (port.top - port.bottom) / (camera.window_height * image.y_scale);
   const float ox = (port.left + port.right) / 2, oy = (port.bottom + port.top) / 2;
-  view.x_scale = sx;
-  view.y_scale = sy;
-  view.x_offset = ox;
-  view.y_offset = oy;
+  x_scale = sx;
+  y_scale = sy;
+  x_offset = ox;
+  y_offset = oy;
 
-  if (view.perspective) {
-    const float d = view.window_distance;
-    view.eye_to_ndc = {{{sx, 0, 0, 0}, {0, sy, 0, 0}, {ox / d, oy / d, 1 / d, 0}, {0, 0, 0, 0}}};
+  if (perspective) {
+    const float d = window_distance;
+    eye_to_ndc = {{{sx, 0, 0, 0}, {0, sy, 0, 0}, {ox / d, oy / d, 1 / d, 0}, {0, 0, 0, 0}}};
     // A point of the image becomes the point at depth 1 that is seen there.
-    view.ndc_to_eye = {{{1 / (sx * d), 0, 0, 0},
-                        {0, 1 / (sy * d), 0, 0},
-                        {0, 0, 1, 0},
-                        {-ox / (sx * d), -oy / (sy * d), 0, 1}}};
+    ndc_to_eye = {{{1 / (sx * d), 0, 0, 0},
+                   {0, 1 / (sy * d), 0, 0},
+                   {0, 0, 1, 0},
+                   {-ox / (sx * d), -oy / (sy * d), 0, 1}}};
   } else {
-    view.eye_to_ndc = {{{sx, 0, 0, 0}, {0, sy, 0, 0}, {0, 0, 0, 0}, {ox, oy, 1, 0}}};
-    view.ndc_to_eye = {
-        {{1 / sx, 0, 0, 0}, {0, 1 / sy, 0, 0}, {0, 0, 1, 0}, {-ox / sx, -oy / sy, 0, 1}}};
+    eye_to_ndc = {{{sx, 0, 0, 0}, {0, sy, 0, 0}, {0, 0, 0, 0}, {ox, oy, 1, 0}}};
+    ndc_to_eye = {{{1 / sx, 0, 0, 0}, {0, 1 / sy, 0, 0}, {0, 0, 1, 0}, {-ox / sx, -oy / sy, 0, 1}}};
   }
-  view.world_to_ndc = matrix_multiply(view.world_to_eye, view.eye_to_ndc);
+  world_to_ndc = matrix_multiply(world_to_eye, eye_to_ndc);
 }
 
-QvPoint ToNdcSpace(const QvPoint &eye) {
-  const ViewState &view = g_view;
-  if (view.perspective) {
-    const float shrink = view.window_distance / eye.z;
-    return {eye.x * view.x_scale * shrink + view.x_offset,
-            eye.y * view.y_scale * shrink + view.y_offset,
-            std::min(view.depth_factor / eye.z + view.depth_offset, 1.0f), 1};
+QvPoint View::to_ndc(const QvPoint &eye) const {
+  if (perspective) {
+    const float shrink = window_distance / eye.z;
+    return {eye.x * x_scale * shrink + x_offset, eye.y * y_scale * shrink + y_offset,
+            std::min(depth_factor / eye.z + depth_offset, 1.0f), 1};
   }
-  return {eye.x * view.x_scale + view.x_offset, eye.y * view.y_scale + view.y_offset,
-          std::min((eye.z - view.hither) / (view.yon - view.hither), 1.0f), 1};
+  return {eye.x * x_scale + x_offset, eye.y * y_scale + y_offset,
+          std::min((eye.z - hither) / (yon - hither), 1.0f), 1};
 }
 
 void list_matrices(const char *file_name) {
@@ -75,29 +81,28 @@ void list_matrices(const char *file_name) {
     const char *title;
     const QdMatrix &matrix;
   } kMatrices[] = {
-      {"Primitive space to eye space for last primitive rendered:\n", g_view.primitive_to_eye},
-      {"Eye space to primitive space for last primitive rendered:\n", g_view.eye_to_primitive},
-      {"World space to Eye space:\n", g_view.world_to_eye},
-      {"Eye space to World space:\n", g_view.eye_to_world},
-      {"World space to Ndc screen space:\n", g_view.world_to_ndc},
-      {"Eye Space to Ndc screen space:\n", g_view.eye_to_ndc},
-      {"Ndc screen space to Eye Space:\n", g_view.ndc_to_eye},
-      {"2D Texture map space to Ndc screen space:\n", g_view.texture_to_ndc},
-      {"Ndc screen space to 2D Texture map space:\n", g_view.ndc_to_texture},
+      {"Primitive space to eye space for last primitive rendered:\n", g_last_primitive.to_eye},
+      {"Eye space to primitive space for last primitive rendered:\n", g_last_primitive.from_eye},
+      {"World space to Eye space:\n", g_last_view.world_to_eye},
+      {"Eye space to World space:\n", g_last_view.eye_to_world},
+      {"World space to Ndc screen space:\n", g_last_view.world_to_ndc},
+      {"Eye Space to Ndc screen space:\n", g_last_view.eye_to_ndc},
+      {"Ndc screen space to Eye Space:\n", g_last_view.ndc_to_eye},
+      {"2D Texture map space to Ndc screen space:\n", g_last_view.texture_to_ndc},
+      {"Ndc screen space to 2D Texture map space:\n", g_last_view.ndc_to_texture},
   };
   constexpr char kHeading[] =
       "\nInternal system matrices (not initialized until first rendering):\n\n";
 
   if (!file_name) {
-    QV_Printf("%s", kHeading);
+    print_text("%s", kHeading);
     for (const auto &[title, matrix] : kMatrices) {
-      QV_Printf("%s", title);
+      print_text("%s", title);
       matrix_print(matrix);
     }
     return;
   }
-  File file =
-      QV_Search_Open_File(file_name, "wb", qv_current_scene->opt.confirm_overwrites, nullptr);
+  File file = open_file(file_name, "wb", g_scene->opt.confirm_overwrites, nullptr);
   if (!file) {
     report(Severity::error, "OUTERR_FILE_OPEN_WRITE", "list_matrices()", "matrix list", file_name);
     return;

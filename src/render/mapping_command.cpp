@@ -27,12 +27,6 @@ struct Space {
   }
 };
 
-/// An inquiry leaves the view of a running pass as it was.
-struct KeepView {
-  const ViewState view = g_view;
-  ~KeepView() { g_view = view; }
-};
-
 bool parse_spaces(Args &args, Space &from, Space &to) {
   if (!from.parse(args, qk_from) || !to.parse(args, qk_to)) return false;
   if (from.kind == to.kind) {
@@ -45,16 +39,16 @@ bool parse_spaces(Args &args, Space &from, Space &to) {
   return false;
 }
 
-QdMatrix to_world(QdToken space, const QdMatrix &primitive_to_world) {
+QdMatrix to_world(QdToken space, const View &view, const QdMatrix &primitive_to_world) {
   if (space == qk_primitive) return primitive_to_world;
-  if (space == qk_camera) return g_view.eye_to_world;
-  if (space == qk_ndc) return matrix_multiply(g_view.ndc_to_eye, g_view.eye_to_world);
+  if (space == qk_camera) return view.eye_to_world;
+  if (space == qk_ndc) return matrix_multiply(view.ndc_to_eye, view.eye_to_world);
   return kIdentity;
 }
 
-QdMatrix from_world(QdToken space, const QdMatrix &primitive_to_world) {
-  if (space == qk_camera) return g_view.world_to_eye;
-  if (space == qk_ndc) return g_view.world_to_ndc;
+QdMatrix from_world(QdToken space, const View &view, const QdMatrix &primitive_to_world) {
+  if (space == qk_camera) return view.world_to_eye;
+  if (space == qk_ndc) return view.world_to_ndc;
   QdMatrix inverse = kIdentity;
   if (space == qk_primitive) matrix_invert(primitive_to_world, inverse);
   return inverse;
@@ -63,36 +57,37 @@ QdMatrix from_world(QdToken space, const QdMatrix &primitive_to_world) {
 void inquire_mapping(const char *camera_name, QdMatrix &out, Args &args) {
   out = kIdentity;
   if (!check_handle_name(args.caller(), camera_name)) return;
-  Camera_Type *camera = find_camera(camera_name);
+  Camera *camera = find_camera(camera_name);
   Space from, to;
   if (!camera || !parse_spaces(args, from, to)) return;
 
   QdMatrix primitive_to_world = kIdentity;
   if (const char *name = from.instance ? from.instance : to.instance) {
-    const QvInstance *instance = find_instance(name);
+    const Instance *instance = find_instance(name);
     if (!instance) return;
     get_instance_world_matrix(*instance, primitive_to_world);
   }
 
-  const KeepView keep;
-  if (from.is_of_view() && to.is_of_view()) {
-    setup_view_mapping(*camera);
-    out = from.kind == qk_camera ? g_view.eye_to_ndc : g_view.ndc_to_eye;
-    return;
+  View view = last_view();
+  const ImageSize &image = current_image_size();
+  const bool both = from.is_of_view() && to.is_of_view();
+  if (!both && (from.is_of_view() || to.is_of_view())) {
+    view.look_through(PlacedCamera(*camera, Follow::path), image, Follow::path);
   }
-  if (from.is_of_view() || to.is_of_view()) {
-    setup_eye(*camera, {.lights = false, .environment_maps = false});
-    setup_view_mapping(*camera);
+  view.project_into(camera->settings, image);
+  if (both) {
+    out = from.kind == qk_camera ? view.eye_to_ndc : view.ndc_to_eye;
+  } else {
+    out = matrix_multiply(to_world(from.kind, view, primitive_to_world),
+                          from_world(to.kind, view, primitive_to_world));
   }
-  out = matrix_multiply(to_world(from.kind, primitive_to_world),
-                        from_world(to.kind, primitive_to_world));
 }
 
 }  // namespace
 }  // namespace qv
 
 void Qv_Inquire_Mapping(const char *camera, QdMatrix *out, ...) {
-  QV_ARGS(args, "Qv_Inquire_Mapping", out);
+  COMMAND_ARGS(args, "Qv_Inquire_Mapping", out);
   qv::api_entry_check(args.caller());
   qv::inquire_mapping(camera, *out, args);
 }

@@ -2,8 +2,7 @@
 
 #include <algorithm>
 
-#include "core/library.h"
-#include "image/device.h"
+#include "render/pass.h"
 
 namespace qv {
 namespace {
@@ -11,30 +10,31 @@ namespace {
 /// Rows of background: all that remains of methods whose work is done elsewhere.
 class BackgroundOnly : public RenderMethod {
  public:
+  using RenderMethod::RenderMethod;
   void polygon(const ScreenPolygon &) override {}
   void finish() override {
-    for (int row = qv_render_state.y_resolution - 1; row >= 0; --row) {
-      DrawScanLine(row, row, nullptr);
-    }
+    for (int row = pass_.size.height - 1; row >= 0; --row) pass_.put_out(row, row, nullptr);
   }
 };
 
-std::unique_ptr<RenderMethod> make_background_only() {
-  return std::make_unique<BackgroundOnly>();
+std::unique_ptr<RenderMethod> make_background_only(RenderPass &pass) {
+  return std::make_unique<BackgroundOnly>(pass);
 }
 
 using T = MethodTraits;
 constexpr unsigned kShades = T::vertex_attributes | T::takes_lit_colours | T::textures;
+constexpr unsigned kShadesPixels = kShades | T::has_lights;
 
 constexpr MethodTraits kMethods[] = {
-    {tok::ZBUFFER, kShades | T::polls_each_polygon | T::lights_vertices, make_zbuffer},
-    {tok::PAINTERS, kShades | T::polls_each_polygon | T::lights_vertices, make_painter},
-    {tok::ZSCANLINE, kShades | T::scans_rows, make_zscanline},
+    {tok::ZBUFFER, kShadesPixels | T::polls_each_polygon | T::lights_vertices, make_zbuffer},
+    {tok::PAINTERS, kShadesPixels | T::polls_each_polygon | T::lights_vertices, make_painter},
+    {tok::ZSCANLINE, kShadesPixels | T::scans_rows, make_zscanline},
     {tok::HIDDENRAS, T::scans_rows, make_hidden_lines},
-    {tok::SHADOWMAP, T::vertex_attributes | T::textures | T::scans_rows, nullptr},
+    {tok::SHADOWMAP, T::vertex_attributes | T::textures | T::scans_rows | T::has_lights, nullptr},
     {tok::WIREFRAME, T::draws_lines, make_wireframe},
     {tok::CUSTOM, kShades, nullptr},
-    {tok::IRISPIPE, T::vertex_attributes | T::background_only, make_background_only},
+    {tok::IRISPIPE, T::vertex_attributes | T::background_only | T::has_lights,
+     make_background_only},
     {tok::RAYTRACE, kShades | T::scans_rows | T::background_only, make_background_only},
 };
 

@@ -1,9 +1,8 @@
 // The table of render methods: one class and one row for each.
 #pragma once
 
-#include <memory>
-
-#include "render/pass.h"
+#include "core/tokens.h"
+#include "render/method.h"
 
 namespace qv {
 
@@ -17,17 +16,24 @@ struct MethodTraits {
     polls_each_polygon = 0x20,  ///< asks the host after every polygon whether to go on
     background_only = 0x40,     ///< projects nothing
     lights_vertices = 0x80,     ///< does flat and Gouraud shading itself, where it shows
+    has_lights = 0x100,
   };
 
   Code code;
   unsigned flags;
   /// Null while the library has no such method, and for CUSTOM, where the host draws.
-  std::unique_ptr<RenderMethod> (*make)();
+  std::unique_ptr<RenderMethod> (*make)(RenderPass &pass);
 
   bool has(unsigned flag) const { return flags & flag; }
 };
 
 /// Null for a code that is no method.
 const MethodTraits *find_method(Code code);
+
+std::unique_ptr<RenderMethod> make_zbuffer(RenderPass &pass);
+std::unique_ptr<RenderMethod> make_painter(RenderPass &pass);
+std::unique_ptr<RenderMethod> make_zscanline(RenderPass &pass);
+std::unique_ptr<RenderMethod> make_hidden_lines(RenderPass &pass);
+std::unique_ptr<RenderMethod> make_wireframe(RenderPass &pass);
 
 }  // namespace qv

@@ -16,7 +16,7 @@ bool fits(int32_t value) {
 /// Reads values from the list into the scene.
 struct OptionSetter {
   Args &args;
-  QvScene &scene;
+  Scene &scene;
 
   std::optional<bool> group(Keyword keyword);
 
@@ -32,7 +32,7 @@ struct OptionSetter {
   bool culling(Code &field, std::initializer_list<QdToken> allowed) {
     QdToken word;
     if (!args.parse_token_list(word, allowed)) return false;
-    field = Convert_CullingType_To_Short(word);
+    field = culling_code(word);
     return true;
   }
   bool count(int16_t &field) { return args.parse_posnz_short(field); }
@@ -65,7 +65,7 @@ struct OptionSetter {
   bool colour(QvRgba &field) {
     Code model;
     QvRgba colour;
-    if (!args.QV_Parse_Color_Type(model) || !args.parse_color(model, colour)) return false;
+    if (!args.parse_colour_model(model) || !args.parse_color(model, colour)) return false;
     field = {colour.r, colour.g, colour.b, field.a};
     return true;
   }
@@ -78,8 +78,8 @@ struct OptionSetter {
     }
     return true;
   }
-  AutoMapParse auto_map(QdToken word, QvAutoMapSettings &settings) {
-    if (word != qk_originoffset) return QV_Parse_Common_AutoEnvMap_Params(word, args, settings);
+  AutoMapParse auto_map(QdToken word, AutoMapSettings &settings) {
+    if (word != qk_originoffset) return parse_auto_map_setting(word, args, settings);
     QdVector unused;  // only the maps of single instances have an offset
     return args.parse_vector(unused) ? AutoMapParse::more : AutoMapParse::failed;
   }
@@ -156,9 +156,9 @@ std::optional<bool> OptionSetter::group(Keyword keyword) {
 using namespace qv;
 
 void Qv_Option(QdToken keyword, ...) {
-  QV_ARGS(args, "Qv_Option()", keyword);
+  COMMAND_ARGS(args, "Qv_Option()", keyword);
   args.prepend(keyword);
   api_entry_check(args.caller());
-  OptionSetter setter = {args, *qv_current_scene};
+  OptionSetter setter = {args, *g_scene};
   for_each_group(args, [&](Keyword group) { return setter.group(group); });
 }

@@ -13,7 +13,7 @@ namespace {
 /// Answers the scene's values through the host's pointers.
 struct OptionInquirer {
   Args &args;
-  const QvScene &scene;
+  const Scene &scene;
 
   std::optional<bool> group(Keyword keyword);
 
@@ -28,7 +28,7 @@ struct OptionInquirer {
     return true;
   }
   bool culling(Code value, std::initializer_list<QdToken>) {
-    return args.answer(Convert_CullingType_To_QdToken(value));
+    return args.answer(culling_token(value));
   }
   bool count(int16_t value) { return number(value); }
   bool sample_count(int16_t value) { return number(value); }
@@ -41,8 +41,8 @@ struct OptionInquirer {
   bool vector_scale(float value) { return amount(value); }
   bool colour(const QvRgba &value) { return args.answer(rgb(value)); }
   bool filter_override(const SceneOptions &o) { return code(o.filter_override, kFilterOverrides); }
-  AutoMapParse auto_map(QdToken word, const QvAutoMapSettings &settings) {
-    if (word != qk_originoffset) return QV_Retrieve_Common_AutoEnvMap_Params(word, args, settings);
+  AutoMapParse auto_map(QdToken word, const AutoMapSettings &settings) {
+    if (word != qk_originoffset) return answer_auto_map_setting(word, args, settings);
     return args.answer(QdVector{}) ? AutoMapParse::more : AutoMapParse::failed;
   }
   template <class T>
@@ -85,9 +85,9 @@ std::optional<bool> OptionInquirer::group(Keyword keyword) {
 using namespace qv;
 
 void Qv_Inquire_Option(QdToken keyword, ...) {
-  QV_ARGS(args, "Qv_Inquire_Option()", keyword);
+  COMMAND_ARGS(args, "Qv_Inquire_Option()", keyword);
   args.prepend(keyword);
   api_entry_check(args.caller());
-  OptionInquirer inquirer = {args, *qv_current_scene};
+  OptionInquirer inquirer = {args, *g_scene};
   for_each_group(args, [&](Keyword group) { return inquirer.group(group); });
 }

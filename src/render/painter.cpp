@@ -3,18 +3,19 @@
 #include <algorithm>
 #include <utility>
 
+#include "core/library.h"
 #include "core/report.h"
-#include "render/view.h"
+#include "render/methods.h"
 #include "render/zbuffer.h"
-#include "scene/scene.h"
 
 namespace qv {
 namespace {
 
 class Painter : public RenderMethod {
  public:
-  Painter() : buffer_(PolygonBuffer::Order::as_drawn) {
-    if (!qv_current_scene->quiet) report(Severity::info, "INFO_PAINTERS_ACCUM", "open_zbuffer()");
+  explicit Painter(RenderPass &pass)
+      : RenderMethod(pass), buffer_(pass, PolygonBuffer::Order::as_drawn) {
+    if (!g_scene->quiet) report(Severity::info, "INFO_PAINTERS_ACCUM", "open_zbuffer()");
   }
 
   void polygon(const ScreenPolygon &polygon) override;
@@ -24,24 +25,20 @@ class Painter : public RenderMethod {
   }
 
  private:
-  /// Where the primitives of some polygons stand.
-  struct Place {
-    QvInstance *instance;
-    QdMatrix object_to_world, world_to_object;
-  };
   /// An outline, or a hole of the outline before it.
   struct Contour {
     size_t first;  ///< of its values
-    Surface_Type *surface;
-    QvPipeFacet plane;
+    Surface *surface;
+    const PrimitivePlace *place;
+    FacePlane plane;
     int num_vertices, num_normals;
-    uint32_t place;
-    TextureMapping mapping;
-    uint8_t texture_kinds, attribute_flags, single_value_flags;
+    const Finish *finish;
+    uint8_t attribute_flags, single_value_flags;
     bool has_uv, has_tangents, is_hole;
   };
   struct Outline {
-    float depth;  ///< mean of its vertices and those of its holes; their sum until all have come
+    float depth;  ///< mean of its vertices and those of its holes; their sum
+                  ///< until all have come
     int num_vertices;
     uint32_t contour;
     uint32_t num_contours;
@@ -53,12 +50,10 @@ class Painter : public RenderMethod {
   PolygonBuffer buffer_;
   vec<Contour> contours_;
   vec<Outline> outlines_;
-  vec<Place> places_;
-  const Place *current_place_ = nullptr;  ///< that the pass stands at
   /// Each contour has its places on the screen and in eye space here, its normals and tangents, and
   /// behind them its colours and texture coordinates.
   vec<QvPoint> values_;
-  PipeArrays work_;
+  PolygonArrays work_;
 };
 
 /// Appends to a list that may become very long: it grows in few steps.
@@ -72,18 +67,13 @@ void append(vec<T> &list, const T *values, int count) {
 void Painter::polygon(const ScreenPolygon &polygon) {
   const QvPipePoly &poly = polygon.poly;
   const int n = poly.num_vertices;
-  if (places_.empty() || places_.back().instance != polygon.instance ||
-      !(places_.back().object_to_world == g_pass.object_to_world)) {
-    places_.push_back({polygon.instance, g_pass.object_to_world, g_pass.world_to_object});
-  }
   const Contour contour = {.first = values_.size(),
                            .surface = &polygon.surface,
+                           .place = &polygon.place,
                            .plane = polygon.plane,
                            .num_vertices = n,
                            .num_normals = poly.num_normals,
-                           .place = static_cast<uint32_t>(places_.size() - 1),
-                           .mapping = polygon.mapping,
-                           .texture_kinds = static_cast<uint8_t>(polygon.texture_kinds),
+                           .finish = polygon.finish,
                            .attribute_flags = poly.attribute_flags,
                            .single_value_flags = poly.single_value_flags,
                            .has_uv = poly.has_uv != 0,
@@ -118,7 +108,7 @@ void Painter::polygon(const ScreenPolygon &polygon) {
 void Painter::draw_polygons() {
   constexpr char kCaller[] = "PolyZBuffer()";
   constexpr int kPolygonsBetweenPolls = 500;
-  const bool quiet = qv_current_scene->quiet;
+  const bool quiet = g_scene->quiet;
   if (!quiet) report(Severity::info, "INFO_PAINTER_ZSORT", kCaller);
   for (Outline &outline : outlines_) outline.depth /= static_cast<float>(outline.num_vertices);
   // Of two at the same depth the first is drawn last, as it wins in the z-buffer.
@@ -134,15 +124,6 @@ void Painter::draw_polygons() {
 }
 
 void Painter::draw(const Contour &contour) {
-  const Place &place = places_[contour.place];
-  if (current_place_ != &place) {
-    current_place_ = &place;
-    g_pass.instance = place.instance;
-    g_pass.object_to_world = place.object_to_world;
-    g_pass.world_to_object = place.world_to_object;
-    set_instance_view_matrices(place.object_to_world, place.world_to_object);
-  }
-
   const int n = contour.num_vertices;
   work_.reserve(n);
   QvPipePoly poly = {};
@@ -150,7 +131,6 @@ void Painter::draw(const Contour &contour) {
   poly.num_vertices = poly.num_colours = n;
   poly.num_normals = contour.num_normals;
   poly.closed = 1;
-  poly.texture_kinds = contour.texture_kinds;
   poly.attribute_flags = contour.attribute_flags;
   poly.single_value_flags = contour.single_value_flags;
   poly.has_uv = contour.has_uv;
@@ -173,14 +153,13 @@ void Painter::draw(const Contour &contour) {
     poly.colours[i] = {c.x, c.y, c.z, c.w};
   }
   if (contour.has_uv) std::transform(values, values + n, poly.texcoords, xyz);
-  buffer_.draw({poly, ndc, *contour.surface, place.instance, poly.texture_kinds, contour.mapping,
-                contour.plane});
+  buffer_.draw({poly, ndc, *contour.surface, *contour.place, contour.finish, contour.plane});
 }
 
 }  // namespace
 
-std::unique_ptr<RenderMethod> make_painter() {
-  return std::make_unique<Painter>();
+std::unique_ptr<RenderMethod> make_painter(RenderPass &pass) {
+  return std::make_unique<Painter>(pass);
 }
 
 }  // namespace qv

@@ -1,105 +1,249 @@
-// The passes: what of the scene they draw, and in which order.
 #include "render/pass.h"
 
-#include "core/services.h"
+#include <algorithm>
+#include <utility>
+
 #include "core/library.h"
-#include "core/output.h"
 #include "core/report.h"
+#include "core/tokens.h"
+#include "render/methods.h"
 #include "render/raytrace.h"
-#include "render/render.h"
-#include "scene/scene.h"
 
 namespace qv {
-namespace {
 
-/// Opens the pipeline, draws as often as the method wants, and closes it.
-template <class Draw>
-void run_pass(PassKind kind, Draw draw) {
-  try {
-    if (!open_pipeline(kind)) return;
-    do {
-      draw();
-    } while (close_pipeline());
-  } catch (...) {
-    abandon_pass();
-    throw;
+static RenderPass *g_innermost = nullptr;
+
+RenderPass *running_pass() {
+  return g_innermost;
+}
+
+RenderPass::RenderPass(PassRequest wanted)
+    : request(std::move(wanted)),
+      options(request.options),
+      traits(find_method(options.render_level)),
+      background(options, !(options.render_level == tok::WIREFRAME && options.fast_wireframe)),
+      pipeline(*this) {}
+
+RenderPass::~RenderPass() {
+  if (g_innermost == this) g_innermost = outer_.pass;
+}
+
+int RenderPass::back_side() const {
+  const auto &invert = camera.settings.invert;
+  return request.mirror || (invert && invert->enabled) ? -1 : 1;
+}
+
+void RenderPass::put_out(int row, int frame_row, const QvRgba *line) {
+  // The other methods ask the host while they work.
+  if (!traits->has(MethodTraits::polls_each_polygon) &&
+      check_user_interrupt(size.height - row, size.height)) {
+    report(Severity::fatal, "FATAL_USER_ABORT", "DrawScanLine()");
+  }
+  if (target) target->row(row, frame_row, line);
+}
+
+// --- the beginning -------------------------------------------------------------------------------
+
+bool RenderPass::open() {
+  constexpr char kCaller[] = "open_pipeline()";
+  const bool to_polygon_file = options.display_mode == tok::POLYFILE;
+  const bool host_draws = options.render_level == tok::CUSTOM;
+  if (!traits || !(traits->make || to_polygon_file || host_draws)) {
+    report(Severity::error, "ERR_RENDER_LEVEL", kCaller, token_to_word(options.render_level));
+    return false;
+  }
+  open_ = true;
+  begin();
+  outer_ = {std::exchange(g_innermost, this), g_render_state, g_scene->random_seeds};
+  g_scene->pass_method = options.render_level;
+  if (!g_scene->quiet) report(Severity::info, "INFO_PIPELINE_OPEN", kCaller);
+  start_statistics(statistics, outer_.pass == nullptr);
+  choose_contents();
+  place_camera();
+  size = SizeRules(options, camera.settings).decide();
+  start_render_state(size, options.render_level, options.fast_wireframe);
+  if (!open_target()) {
+    close();
+    return false;
+  }
+  set_up_view();
+  g_scene->random_seeds = {};
+  pipeline.open(wants_vertex_attributes_);
+  pipeline.set_surface(g_scene->surfaces.front());
+  if (host) host->initialize();
+  if (traits->make && !to_polygon_file) method = traits->make(*this);
+
+  const bool in_rows = traits->has(MethodTraits::scans_rows);
+  notify_user_interrupt(1, in_rows ? 0 : -1, in_rows ? size.height : -1);
+  return true;
+}
+
+/// What the pass asks of primitives and surfaces.
+void RenderPass::choose_contents() {
+  const bool wireframe = options.render_level == tok::WIREFRAME;
+  const bool to_polygon_file = options.display_mode == tok::POLYFILE;
+  clips = !traits->has(MethodTraits::background_only) &&
+          !(wireframe && !options.clipping && !options.boundingbox_clipping);
+  wants_vertex_attributes_ = to_polygon_file || traits->has(MethodTraits::vertex_attributes) ||
+                             (wireframe && (options.show_normals || options.show_tangents));
+  // The z-buffer looks textures up only where it shades pixel by pixel.
+  const bool method_textures =
+      traits->has(MethodTraits::textures) &&
+      (options.render_level != tok::ZBUFFER || options.shading == tok::SMOOTH_SHADING);
+  textured =
+      !g_scene->textures.empty() && (options.render_level == tok::SHADOWMAP ||
+                                     (options.texturing && (to_polygon_file || method_textures)));
+}
+
+void RenderPass::place_camera() {
+  const Camera &active = *g_scene->active_camera;
+  camera = {active.name, request.camera.value_or(active.settings), request.follow};
+  if (options.render_level == tok::SHADOWMAP) camera.settings.drt.reset();
+}
+
+bool RenderPass::open_target() {
+  if (options.render_level == tok::CUSTOM) {
+    host = std::make_unique<HostRenderer>(*this);
+    if (!host->open()) return false;
+    textured &= host->request().texture_wanted != 0;
+    size = SizeRules(options, camera.settings).decide(host->size_wish());
+    publish_image_size(size);
+    if (!host->request().device_output) return true;
+  }
+  target = std::move(request.target);
+  if (!target && options.render_level != tok::SHADOWMAP) target = make_device_target();
+  target_open_ = target != nullptr;
+  return !target || target->open(*this);
+}
+
+void RenderPass::set_up_view() {
+  const MirrorPlane *mirror = request.mirror ? &*request.mirror : nullptr;
+  view = last_view();
+  if (view.look_through(camera, size, request.follow, mirror)) {
+    if (traits->has(MethodTraits::has_lights)) lights.place(view, request.follow, options);
+  }
+  view.project_into(camera.settings, size);
+  if (!clips) return;
+  volume.set_window(camera.settings, size);
+  if (mirror) volume.add_mirror(*mirror, view);
+}
+
+// --- the end -------------------------------------------------------------------------------------
+
+bool RenderPass::finish() {
+  if (options.render_level == tok::WIREFRAME && options.axes) draw_world_axes();
+  if (host) {
+    if (host->end_pass()) {
+      // The host may have moved the camera.
+      place_camera();
+      set_up_view();
+      host->begin_pass();
+      return true;
+    }
+  } else if (method) {
+    statistics.scan_clock.start();
+    method->finish();
+    statistics.scan_clock.stop();
+  }
+  close();
+  return false;
+}
+
+/// One line for each axis of the world.
+void RenderPass::draw_world_axes() {
+  Surface surface("axes");
+  pipeline.set_surface(surface);
+  pipeline.stand_at(kIdentity);
+  pipeline.set_inside_view(false);
+  const QvRgba white = {1, 1, 1, 1};
+  const float length = options.axes_scale;
+  for (const QdVector &end : {QdVector{length, 0, 0}, {0, length, 0}, {0, 0, length}}) {
+    pipeline.draw_line({}, end, &white);
   }
 }
 
-void render_tree(const QvInstance *subset, bool RenderPass::*filter = nullptr) {
-  if (qv_current_scene->opt.render_level == tok::RAYTRACE) prepare_raytrace(subset);
-  run_pass(PassKind::show, [&] {
-    if (filter) g_pass.*filter = true;
-    if (qv_current_scene->opt.render_level == tok::RAYTRACE) return;
-    walk_tree(render_instance_callback, {.subset = subset});
-  });
+/// Ends the pass, whatever state it is in. What a report interrupts here is gone through once more
+/// by the abort that it leads to.
+void RenderPass::close() {
+  if (std::exchange(working_, false)) {
+    record_statistics(*this);
+    remember_view(view, pipeline.primitive_view());
+    method.reset();
+  }
+  if (std::exchange(target_open_, false)) target->close();
+  if (host) host->shut_down();
+  if (!std::exchange(open_, false)) return;
+  end();
+  if (g_abort_in_progress && options.render_level == tok::RAYTRACE) free_raytrace_data();
+  pipeline.release();
+  notify_user_interrupt(2, -1, -1);
+  return_to_outer_pass();
+  if (!g_scene->quiet) report(Severity::info, "INFO_PIPELINE_CLOSED", "close_pipeline()");
 }
 
-/// Draws one instance as if it stood alone in the world.
-void display(QvInstance &instance) {
-  QvWalkState state;
-  Surface_Type *surface = get_instance_surface(instance);
-  state.surface = surface ? surface : &qv_current_scene->surfaces.front();
-  state.surface_provider = &instance;
-  state.in_selection = instance.selected;
-  state.hidden = instance.hidden;
-  state.nodes = {&instance};
-  state.matrices = {instance.matrix};
-  render_instance_callback(state);
+void RenderPass::return_to_outer_pass() {
+  g_innermost = outer_.pass;
+  g_scene->pass_method = Code{tok::DISABLED};
+  if (!outer_.pass) return;
+  g_scene->pass_method = outer_.pass->options.render_level;
+  g_scene->random_seeds = outer_.random_seeds;
+  const QdInt aborting = g_render_state.abort_request;
+  g_render_state = outer_.state;
+  g_render_state.abort_request = aborting;
+  publish_image_size(outer_.pass->size);
+}
+
+void RenderPass::abort() {
+  close();
+}
+
+// --- passes under way ----------------------------------------------------------------------------
+
+namespace {
+
+/// They live here, not on the stack, for a host may jump out of one. The innermost is the last.
+std::vector<std::unique_ptr<RenderPass>> g_passes;
+
+void forget_pass(const RenderPass *pass) {
+  std::erase_if(g_passes, [&](const auto &other) { return other.get() == pass; });
+}
+
+void draw_tree(RenderPass &pass) {
+  if (pass.options.render_level == tok::RAYTRACE) return;
+  walk_tree([&](WalkState &state) { return draw_instance(pass, state); },
+            {.subset = pass.request.subset});
 }
 
 }  // namespace
 
-void render_world() {
-  render_tree(nullptr);
-}
-
-void render_instance_subtree(std::string_view name) {
-  if (const QvInstance *instance = find_instance(name)) render_tree(instance);
-}
-
-void render_world_selected() {
-  render_tree(nullptr, &RenderPass::selected_only);
-}
-
-void render_world_changed_selection() {
-  render_tree(nullptr, &RenderPass::changed_only);
-}
-
-void display_all_with_show_check() {
-  if (check_for_instances()) return;
-  if (!qv_current_scene->world->children.empty()) {
-    QV_Printf(
-        "There are hierarchical instances. Are you sure you don't want to do a 'show'?\n"
-        "Press the <SPACE BAR> to terminate now...");
-    const int key = read_key();
-    QV_Printf("\n");
-    if (key == ' ') return;
-  }
-  run_pass(PassKind::display, [] {
-    for (QvInstance &instance : qv_current_scene->instances) display(instance);
-  });
-}
-
-void display_instance(QvInstance &instance) {
-  run_pass(PassKind::display, [&] { display(instance); });
-}
-
-void display_group(const QvGroup &group) {
-  if (check_for_groups()) return;
-  if (group.members.empty()) {
-    report(Severity::error, "ERR_GRP_DISP", "display_group()", group.name);
-    return;
-  }
-  run_pass(PassKind::display, [&] {
-    for (Comm_Type *member : group.members) {
-      if (member->kind == tok::INSTANCE) display(static_cast<QvInstance &>(*member));
+bool render_pass(PassRequest request, const std::function<void(RenderPass &)> &draw) {
+  const RunningRender running;
+  if (!running_pass()) g_passes.clear();  // what jumps have left
+  RenderPass *const pass =
+      g_passes.emplace_back(std::make_unique<RenderPass>(std::move(request))).get();
+  bool opened = false;
+  try {
+    opened = pass->open();
+    if (opened) {
+      do {
+        draw(*pass);
+      } while (pass->finish());
     }
-  });
+  } catch (...) {
+    if (pass->is_open()) {
+      const AbortMark mark;
+      pass->abort();
+    }
+    forget_pass(pass);
+    throw;
+  }
+  forget_pass(pass);
+  return opened;
 }
 
-void poll_user_abort(const char *caller) {
-  if (check_user_interrupt(-1, -1)) report(Severity::fatal, "FATAL_USER_ABORT", caller);
+bool render_pass(PassRequest request) {
+  if (request.options.render_level == tok::RAYTRACE) prepare_raytrace(request.subset);
+  return render_pass(std::move(request), draw_tree);
 }
 
 }  // namespace qv

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/report.h"
 #include "render/shadow_map.h"
 #include "scene/scene.h"
 
@@ -10,22 +11,89 @@ namespace {
 
 constexpr float kNegligible = 0.002f;
 
-const QvShadowMap *usable_shadow_map(const QvLight &light) {
-  const auto is_usable = [](const QvShadowMap &map) { return map.enabled && map.generated; };
+const ShadowMap *usable_shadow_map(const Light &light) {
+  const auto is_usable = [](const ShadowMap &map) { return map.enabled && map.generated; };
   const auto found = std::ranges::find_if(light.shadow_maps, is_usable);
   return found == light.shadow_maps.end() ? nullptr : &*found;
 }
 
+/// Also for vectors that a scaled instance has made too short for vector_normalize_length.
+QdVector unit_direction(const QdVector &v) {
+  const float length = std::hypot(v.x, v.y, v.z);
+  return length > 0 ? v * (1 / length) : QdVector{0, 1, 0};
+}
+
+/// The matrix of what the light is attached to.
+QdMatrix carrier_matrix(const Light &light, Follow follow) {
+  const Instance *instance = light.attached_instance;
+  QdMatrix matrix = kIdentity;
+  if (instance && !node_world_matrix(*instance, follow, matrix)) {
+    report(Severity::error, "ERR_LITE_ACCESS", "xform_lights_to_eye_space()", instance->name,
+           light.name);
+  }
+  return matrix;
+}
+
+/// Towards a directional light.
+QdVector eye_direction(const Light &light, const QdMatrix &carrier, const View &view) {
+  QdMatrix inverse, carrier_inverse;
+  matrix_invert(light.matrix, inverse);
+  matrix_invert(carrier, carrier_inverse);
+  const QdVector in_carrier = transform_vector(light.settings.shine_from, inverse);
+  const QdVector in_world = unit_direction(transform_vector(in_carrier, carrier_inverse));
+  return transform_vector(in_world, view.eye_to_world);
+}
+
+EyeLight place_lamp(const Light &light, const QdMatrix &carrier, const View &view, Code shading) {
+  const auto to_eye = [&](const QdVector &point) {
+    const QdVector in_world = transform_position(transform_position(point, light.matrix), carrier);
+    return transform_position(in_world, view.world_to_eye);
+  };
+  const Light::Settings &settings = light.settings;
+  EyeLight place = {to_eye(settings.shine_from), {}};
+  if (settings.model != tok::LIGHT_SPOT) return place;
+  if (shading != tok::SMOOTH_SHADING && shading != tok::OFF) {
+    report(Severity::warning, "ERR_SPOT_GOUR", "xform_lights_to_eye_space()", light.name);
+  }
+  if (settings.dropoff > 0) {
+    place.direction = unit_direction(place.position - to_eye(settings.shine_at));
+  }
+  return place;
+}
+
+/// True for a surface that is lit in an unshaded scene too.
+bool is_lit_by_itself(const Surface &surface) {
+  return surface.shading_override == tok::FLAT_SHADING ||
+         surface.shading_override == tok::GOURAUD_SHADING;
+}
+
 }  // namespace
 
-LightSet::LightSet(const QvInstance *instance) {
-  for (const QvLight &light : qv_current_scene->lights) {
-    const QvLight::Settings &settings = light.settings;
+void PassLights::place(const View &view, Follow follow, const SceneOptions &options) {
+  sets_.clear();
+  last_ = nullptr;
+  const bool unshaded = options.shading == tok::OFF;
+  if (unshaded && !std::ranges::any_of(g_scene->surfaces, is_lit_by_itself)) return;
+  const bool shadows = !unshaded && options.shadows && options.render_level != tok::WIREFRAME;
+  for (Light &light : g_scene->lights) {
+    if (!light.settings.enabled) continue;
+    if (shadows && !light.shadow_maps.empty()) load_light_shadowmaps(light, view);
+    if (light.settings.model == tok::AMBIENT_COMP) continue;
+    const QdMatrix carrier = carrier_matrix(light, follow);
+    places_[&light] = light.settings.model == tok::LIGHT_DIRECTION
+                          ? EyeLight{{}, eye_direction(light, carrier, view)}
+                          : place_lamp(light, carrier, view, options.shading);
+  }
+}
+
+LightSet::LightSet(const Instance *instance, const EyeLights &places) {
+  for (const Light &light : g_scene->lights) {
+    const Light::Settings &settings = light.settings;
     if (!settings.enabled || !(settings.intensity >= kNegligible)) continue;
     bool diffuse = settings.diffuse, specular = settings.specular;
     if (instance) {
       const auto exception =
-          std::ranges::find(instance->disabled_lights, &light, &QvDisabledLight::light);
+          std::ranges::find(instance->disabled_lights, &light, &DisabledLight::light);
       if (exception != instance->disabled_lights.end()) {
         if (!exception->illumination || !(exception->diffuse || exception->specular)) continue;
         diffuse &= exception->diffuse;
@@ -39,13 +107,15 @@ LightSet::LightSet(const QvInstance *instance) {
       has_ambient = true;
       continue;
     }
+    const auto found = places.find(&light);
+    const EyeLight place = found == places.end() ? EyeLight{} : found->second;
     lights.push_back({.model = settings.model,
                       .diffuse = diffuse,
                       .specular = specular,
                       .intensity = settings.intensity,
                       .colour = settings.colour,
-                      .position = light.eye_position,
-                      .direction = light.eye_direction,
+                      .position = place.position,
+                      .direction = place.direction,
                       .dropoff = settings.dropoff,
                       .cos_cutoff = settings.cos_cutoff,
                       .cos_inner = settings.cos_inner,
@@ -56,10 +126,10 @@ LightSet::LightSet(const QvInstance *instance) {
   }
 }
 
-const LightSet &PassLights::reaching(const QvInstance *instance) {
+const LightSet &PassLights::reaching(const Instance *instance) {
   if (instance && instance->disabled_lights.empty()) instance = nullptr;
   if (!last_ || instance != last_instance_) {
-    last_ = &sets_.try_emplace(instance, instance).first->second;
+    last_ = &sets_.try_emplace(instance, instance, places_).first->second;
     last_instance_ = instance;
   }
   return *last_;

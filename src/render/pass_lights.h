@@ -4,6 +4,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "render/view.h"
 #include "scene/light.h"
 
 namespace qv {
@@ -19,29 +20,39 @@ struct ShadingLight {
   float cos_cutoff, cos_inner;
   int decay;
   float distance;
-  const QvLight *light;
-  const QvShadowMap *shadow_map;  ///< the first usable one, or null
+  const Light *light;
+  const ShadowMap *shadow_map;  ///< the first usable one, or null
 
   bool has_cone() const { return model == tok::LIGHT_SPOT && dropoff > 0; }
 };
 
+/// Where a light stands in eye space.
+struct EyeLight {
+  QdVector position = {};   ///< of spot and point lights
+  QdVector direction = {};  ///< a unit vector: towards a directional light, or a spot light's axis
+};
+using EyeLights = std::unordered_map<const Light *, EyeLight>;
+
 /// The lights that reach an instance.
 struct LightSet {
-  explicit LightSet(const QvInstance *instance);
+  LightSet(const Instance *instance, const EyeLights &places);
 
   std::vector<ShadingLight> lights;  ///< without ambient ones
   QdColor ambient = {0, 0, 0};
   bool has_ambient = false;
 };
 
-/// The lights of a render pass, gathered when they are first asked for.
 class PassLights {
  public:
-  const LightSet &reaching(const QvInstance *instance);
+  /// Brings the lights of the scene into a view.
+  void place(const View &view, Follow follow, const SceneOptions &options);
+  /// Gathers them when they are first asked for. Null: those without exceptions.
+  const LightSet &reaching(const Instance *instance);
 
  private:
-  std::unordered_map<const QvInstance *, LightSet> sets_;  ///< null: no exceptions
-  const QvInstance *last_instance_ = nullptr;
+  EyeLights places_;
+  std::unordered_map<const Instance *, LightSet> sets_;  ///< null: no exceptions
+  const Instance *last_instance_ = nullptr;
   const LightSet *last_ = nullptr;
 };
 

@@ -1,11 +1,8 @@
 #include "render/patches.h"
 
 #include <algorithm>
+#include <tuple>
 #include <utility>
-
-#include "render/pass.h"
-#include "render/view.h"
-#include "scene/scene.h"
 
 namespace qv {
 namespace {
@@ -30,32 +27,33 @@ struct Place {
 };
 
 template <class Patch>
-QV_LANE_FUNCTION Lanes value_at(const Patch &patch, const Gradient &gradient, const Place &place) {
+LANE_FUNCTION Lanes value_at(const Patch &patch, const Gradient &gradient, const Place &place) {
   return gradient.at(place.x - patch.x, lanes(place.y - patch.y));
 }
 
-QV_LANE_FUNCTION Lanes clamped(Lanes x) {
+LANE_FUNCTION Lanes clamped(Lanes x) {
   return at_most(at_least(x, 0), 1);
 }
 
 /// The lines of sight through the samples of a row.
 struct SightLines {
-  float x_scale, x_offset, y;
+  float x_scale, x_offset;
+  float y, y_scale;
 
   /// `row` in samples; the results belong to the eye depth 1, or to any without perspective.
-  SightLines(const Patches::Grid &grid, float row) {
-    const float distance = g_view.perspective ? g_view.window_distance : 1;
-    x_scale = 1 / (static_cast<float>(std::max(grid.width - 1, 1)) * g_view.x_scale * distance);
-    x_offset = -g_view.x_offset / (g_view.x_scale * distance);
-    y = (row / static_cast<float>(std::max(grid.height - 1, 1)) - g_view.y_offset) /
-        (g_view.y_scale * distance);
+  SightLines(const View &view, const Patches::Grid &grid, float row) {
+    const float distance = view.perspective ? view.window_distance : 1;
+    x_scale = 1 / (static_cast<float>(std::max(grid.width - 1, 1)) * view.x_scale * distance);
+    x_offset = -view.x_offset / (view.x_scale * distance);
+    const auto rows = static_cast<float>(std::max(grid.height - 1, 1));
+    y = (row / rows - view.y_offset) / (view.y_scale * distance);
+    y_scale = 1 / (rows * view.y_scale * distance);
   }
 };
 
 }  // namespace
 
-// --- adding
-// ------------------------------------------------------------------------------------------
+// --- adding --------------------------------------------------------------------------------------
 
 void Patches::clear() {
   unlit_.count = 0;
@@ -63,12 +61,14 @@ void Patches::clear() {
   plain_.assign(1, kClear);
   blends_.clear();
   lit_.clear();
+  images_.clear();
   materials_.clear();
 }
 
 size_t Patches::bytes() const {
   return plain_.size() * sizeof(QvRgba) + blends_.size() * sizeof(Blend) +
-         lit_.size() * sizeof(Lit) + materials_.size() * sizeof(Material);
+         lit_.size() * sizeof(Lit) + images_.size() * sizeof(Image) +
+         materials_.size() * sizeof(UsedMaterial);
 }
 
 Patches::Owner Patches::plain(const QvRgba &colour) {
@@ -82,10 +82,10 @@ Patches::Owner Patches::plain(const QvRgba &colour) {
 
 int Patches::await_light(const ScreenPolygon &polygon, int vertices, bool blended) {
   if (unlit_.count + vertices > kLanes || &polygon.surface != unlit_.surface ||
-      polygon.instance != unlit_.instance || blended == unlit_.triangles.empty()) {
+      polygon.place.instance != unlit_.instance || blended == unlit_.triangles.empty()) {
     light_vertices();
     unlit_.surface = &polygon.surface;
-    unlit_.instance = polygon.instance;
+    unlit_.instance = polygon.place.instance;
   }
   return std::exchange(unlit_.count, unlit_.count + vertices);
 }
@@ -104,8 +104,9 @@ void Patches::add_gouraud(const ScreenPolygon &polygon,
   const int count = poly.num_vertices;
   if (count > kLanes) {
     light_vertices();
-    shade_polygon_vertices({poly.vertices, static_cast<size_t>(count)}, poly.normals, count,
-                           poly.colours, count, polygon.surface, polygon.plane.normal);
+    shade_polygon_vertices(pass_, {poly.vertices, static_cast<size_t>(count)}, poly.normals, count,
+                           poly.colours, count, polygon.surface, polygon.place.instance,
+                           polygon.plane.normal);
     for (const TriangleGradients &gradients : triangles) add_blend(gradients, poly.colours);
     return;
   }
@@ -122,7 +123,7 @@ void Patches::add_gouraud(const ScreenPolygon &polygon,
 void Patches::light_vertices() {
   const int count = std::exchange(unlit_.count, 0);
   if (count == 0) return;
-  shade_vertices(*unlit_.surface, unlit_.instance, count, unlit_.vertices);
+  shade_vertices(pass_, *unlit_.surface, unlit_.instance, count, unlit_.vertices);
   QvRgba colours[kLanes];
   for (int i = 0; i < count; ++i) colours[i] = one_of(unlit_.vertices.colour, i);
   if (unlit_.triangles.empty()) {
@@ -151,22 +152,49 @@ void Patches::add_blend(const TriangleGradients &gradients, const QvRgba *colour
 }
 
 void Patches::set_material(const Material &material) {
-  if (materials_.empty() || materials_.back() != material) materials_.push_back(material);
+  if (!materials_.empty() && materials_.back() == material) return;
+  materials_.push_back(
+      {material, static_cast<uint32_t>(lit_.size()), static_cast<uint32_t>(images_.size())});
 }
 
-void Patches::add_lit(const TriangleGradients &gradients, const QvPoint *vertices,
-                      const QvPoint *normals, Owner colour) {
+void Patches::add_lit(const TriangleGradients &gradients, const QvPipePoly &poly, Owner colour) {
   const auto [a, b, c] = gradients.corners;
-  const auto depth = [&](int i) { return g_view.perspective ? 1 / vertices[i].z : vertices[i].z; };
+  const bool perspective = pass_.view.perspective;
+  const auto depth = [&](int i) {
+    const float z = poly.vertices[i].z;
+    return perspective ? 1 / z : z;
+  };
+  const QvPoint *normals = poly.normals;
   append(lit_, {gradients.x, gradients.y, gradients(normals[a].x, normals[b].x, normals[c].x),
                 gradients(normals[a].y, normals[b].y, normals[c].y),
                 gradients(normals[a].z, normals[b].z, normals[c].z),
                 gradients(depth(a), depth(b), depth(c)),
                 static_cast<uint32_t>(materials_.size() - 1), colour});
+
+  const Finish *finish = materials_.back().finish;
+  if (!finish || !finish->reads_texture_places()) return;
+  const auto place = [&](float QdVector::*axis) {
+    const auto at = [&](int i) {
+      return poly.texcoords[i].*axis * (perspective ? 1 / poly.vertices[i].z : 1);
+    };
+    return gradients(at(a), at(b), at(c));
+  };
+  Image image = {
+      .u = place(&QdVector::x), .v = place(&QdVector::y), .tangent_u = {}, .tangent_v = {}};
+  if (poly.has_tangents) {
+    constexpr float QvPoint::*kAxes[] = {&QvPoint::x, &QvPoint::y, &QvPoint::z};
+    for (int i = 0; i < 3; ++i) {
+      const auto along = [&](const QvPoint *tangents) {
+        return gradients(tangents[a].*kAxes[i], tangents[b].*kAxes[i], tangents[c].*kAxes[i]);
+      };
+      image.tangent_u[i] = along(poly.tangents_u);
+      image.tangent_v[i] = along(poly.tangents_v);
+    }
+  }
+  append(images_, image);
 }
 
-// --- shading
-// -----------------------------------------------------------------------------------------
+// --- shading -------------------------------------------------------------------------------------
 
 /// Shades groups of eight samples of a row.
 class Patches::RowShader {
@@ -175,9 +203,10 @@ class Patches::RowShader {
       : patches_(patches),
         row_(static_cast<float>(row)),
         pixel_row_(row / patches.grid_.per_pixel_y),
-        sight_(patches.grid_, row_ + 0.5f) {}
+        view_(patches.pass_.view),
+        sight_(view_, patches.grid_, row_ + 0.5f) {}
 
-  QV_LANE_FUNCTION void shade(const Mask &owners, int x, QvRgba *colours) {
+  LANE_FUNCTION void shade(const Mask &owners, int x, QvRgba *colours) {
     const Mask kinds = owners & static_cast<int32_t>(kKindBits);
     const Mask lit = kinds == static_cast<int32_t>(kLit);
     const Lanes column = to_float(kLaneNumbers + x);
@@ -191,7 +220,7 @@ class Patches::RowShader {
 
  private:
   /// The colours of plain and of blended patches.
-  QV_LANE_FUNCTION LaneColour own_colours(const Mask &owners, const Place &place) const {
+  LANE_FUNCTION LaneColour own_colours(const Mask &owners, const Place &place) const {
     LaneColour result = {};
     for (int i = 0; i < kLanes; ++i) {
       const auto owner = static_cast<Owner>(owners[i]);
@@ -214,17 +243,19 @@ class Patches::RowShader {
   }
 
   /// Lights the samples of one material among those that are left.
-  QV_LANE_FUNCTION LaneColour add_lit_samples(const Mask &owners, int x, Mask &left,
-                                              const LaneColour &result) {
+  LANE_FUNCTION LaneColour add_lit_samples(const Mask &owners, int x, Mask &left,
+                                           const LaneColour &result) {
     const Place centre = {to_float(kLaneNumbers + x) + 0.5f, row_ + 0.5f};
     Mask active = {}, colours = {};
     Lanes depth = lanes(1);
     LaneVector normal = lanes(QdVector{0, 0, -1});
+    const Finish *finish = nullptr;
     for (int i = 0; i < kLanes; ++i) {
       if (!left[i] || active[i]) continue;
       const Lit &patch = patches_.lit_[static_cast<Owner>(owners[i]) & ~kKindBits];
       if (!any(active)) {
         set_material(patch.material);
+        finish = patches_.materials_[material_].finish;
       } else if (patch.material != material_) {
         continue;
       }
@@ -236,18 +267,13 @@ class Patches::RowShader {
                  normal);
       depth = same ? value_at(patch, patch.depth, centre) : depth;
       colours = same ? Mask{} + static_cast<int32_t>(patch.colour) : colours;
+      if (finish) add_finish(patch, x, same, centre);
       active |= same;
     }
     left &= ~active;
 
-    const Surface_Type &surface = *patches_.materials_[material_].surface;
-    // Next to an edge the gradient may lead past what can be seen.
-    if (g_view.perspective) depth = 1 / at_least(depth, 1 / g_view.yon);
-    samples_.point = {centre.x * sight_.x_scale + sight_.x_offset, lanes(sight_.y), depth};
-    if (g_view.perspective) {
-      samples_.point.x *= depth;
-      samples_.point.y *= depth;
-    }
+    const Surface &surface = *patches_.materials_[material_].surface;
+    samples_.point = point_at(centre.x, depth);
     const Lanes length = square_root(dot(normal, normal));
     samples_.normal = samples_.face_normal = normal * (1 / at_least(length, 1e-20f));
     samples_.values.set_colour(surface, own_colours(colours, centre));
@@ -255,43 +281,109 @@ class Patches::RowShader {
     return select(active, lit, result);
   }
 
-  QV_LANE_FUNCTION void set_material(uint32_t material) {
+  /// Works out what the finish of a patch needs to know of its samples.
+  LANE_FUNCTION void add_finish(const Lit &patch, int x, const Mask &same, const Place &centre) {
+    const UsedMaterial &material = patches_.materials_[patch.material];
+    if (material.finish->reads_texture_places()) {
+      const auto number = static_cast<uint32_t>(&patch - patches_.lit_.data());
+      const Image &image = patches_.images_[material.first_image + number - material.first_lit];
+      add_footprint(patch, image, x, same);
+    }
+    if (material.finish->reflections) add_spread(patch, same, centre);
+  }
+
+  LANE_FUNCTION void add_footprint(const Lit &patch, const Image &image, int x, const Mask &same) {
+    // Samples reach from border to border, but the image shows the middles of pixels.
+    const Patches::Grid &grid = patches_.grid_;
+    const auto width = static_cast<float>(grid.width), height = static_cast<float>(grid.height);
+    const Place place = {(to_float(kLaneNumbers + x) + 0.5f) * ((width - 1) / width),
+                         (row_ + 0.5f) * (height - 1) / height};
+    Lanes u = value_at(patch, image.u, place), v = value_at(patch, image.v, place);
+    Lanes u_dx = lanes(image.u.dx), u_dy = lanes(image.u.dy);
+    Lanes v_dx = lanes(image.v.dx), v_dy = lanes(image.v.dy);
+    if (view_.perspective) {
+      const Gradient &nearness = patch.depth;
+      const Lanes depth = 1 / at_least(value_at(patch, nearness, place), 1 / view_.yon);
+      u *= depth;
+      v *= depth;
+      u_dx = (u_dx - u * nearness.dx) * depth;
+      u_dy = (u_dy - u * nearness.dy) * depth;
+      v_dx = (v_dx - v * nearness.dx) * depth;
+      v_dy = (v_dy - v * nearness.dy) * depth;
+    }
+    TextureFootprint &out = footprint_;
+    out.u = same ? u : out.u;
+    out.v = same ? v : out.v;
+    out.u_dx = same ? u_dx : out.u_dx;
+    out.v_dx = same ? v_dx : out.v_dx;
+    out.u_dy = same ? u_dy : out.u_dy;
+    out.v_dy = same ? v_dy : out.v_dy;
+    if (!patches_.materials_[patch.material].finish->textures->has_bumps()) return;
+    out.tangent_u = select(same, vector_at(patch, image.tangent_u, place), out.tangent_u);
+    out.tangent_v = select(same, vector_at(patch, image.tangent_v, place), out.tangent_v);
+  }
+
+  LANE_FUNCTION static LaneVector vector_at(const Lit &patch, const Gradient (&axes)[3],
+                                            const Place &place) {
+    return {value_at(patch, axes[0], place), value_at(patch, axes[1], place),
+            value_at(patch, axes[2], place)};
+  }
+
+  LANE_FUNCTION void add_spread(const Lit &patch, const Mask &same, const Place &centre) {
+    const Lanes depth = value_at(patch, patch.depth, centre);
+    const LaneVector here = point_at(centre.x, depth);
+    const LaneVector right = point_at(centre.x + 1, depth + patch.depth.dx);
+    const LaneVector above = point_at(centre.x, depth + patch.depth.dy, 1);
+    spread_.point_dx = select(same, right - here, spread_.point_dx);
+    spread_.point_dy = select(same, above - here, spread_.point_dy);
+    const auto &[nx, ny, nz] = std::tie(patch.normal_x, patch.normal_y, patch.normal_z);
+    spread_.normal_dx = select(same, lanes(QdVector{nx.dx, ny.dx, nz.dx}), spread_.normal_dx);
+    spread_.normal_dy = select(same, lanes(QdVector{nx.dy, ny.dy, nz.dy}), spread_.normal_dy);
+  }
+
+  /// A place in eye space by what a patch has as its depth there.
+  LANE_FUNCTION LaneVector point_at(Lanes x, Lanes depth, float rows_up = 0) const {
+    // Next to an edge the gradient may lead past what can be seen.
+    if (view_.perspective) depth = 1 / at_least(depth, 1 / view_.yon);
+    const LaneVector point = {x * sight_.x_scale + sight_.x_offset,
+                              lanes(sight_.y + rows_up * sight_.y_scale), depth};
+    return view_.perspective ? LaneVector{point.x * depth, point.y * depth, depth} : point;
+  }
+
+  LANE_FUNCTION void set_material(uint32_t material) {
     if (material == material_) return;
     material_ = material;
-    const Surface_Type &surface = *patches_.materials_[material].surface;
+    const Surface &surface = *patches_.materials_[material].surface;
     samples_.values = {surface, lanes(surface.colour)};
   }
 
-  QV_LANE_FUNCTION LaneColour light(const Mask &active, int x) {
+  LANE_FUNCTION LaneColour light(const Mask &active, int x) {
     const Material &material = patches_.materials_[material_];
-    const Surface_Type &surface = *material.surface;
-    const bool shadowed = !material.instance || material.instance->shadowed;
-    ShadeGroup group = {.surface = surface,
-                        .lights = g_pass.lights.reaching(material.instance),
+    const Surface &surface = *material.surface;
+    const Instance *instance = material.place->instance;
+    RenderPass &pass = patches_.pass_;
+    const bool shadowed = !instance || instance->shadowed;
+    ShadeGroup group = {.pass = pass,
+                        .surface = surface,
+                        .lights = pass.lights.reaching(instance),
                         .active = active,
                         .x = kLaneNumbers + x,
                         .y = pixel_row_,
-                        .use_shadows = qv_current_scene->opt.shadows && shadowed,
+                        .use_shadows = pass.options.shadows && shadowed,
                         .use_maps = surface.chrome && surface.chrome->enabled};
     if (patches_.grid_.per_pixel_x > 1) group.x /= patches_.grid_.per_pixel_x;
-    if (material.texture_kinds) texture(group, material);
+    if (const Finish *finish = material.finish) {
+      group.reflections = finish->reflections ? &*finish->reflections : nullptr;
+      group.spread = &spread_;
+      if (finish->textures) {
+        finish->textures->apply(footprint_, active, samples_);
+        material_ = kNone;  // the next group needs the surface's own values
+      }
+    }
     ShadedLanes shaded;
     shade_samples(group, samples_, true, shaded);
     shaded.base.a = lanes(1);
     return shaded.base;
-  }
-
-  /// Texture layers work on one sample at a time. They change values that the next group needs
-  /// anew.
-  void texture(const ShadeGroup &group, const Material &material) {
-    for (int i = 0; i < kLanes; ++i) {
-      if (!group.active[i]) continue;
-      QvShadeRequest request = {samples_.get(i), material.surface,  material.instance, group.x[i],
-                                group.y,         group.use_shadows, group.use_maps};
-      ProcessTexture(request, material.texture_kinds);
-      samples_.set(i, request);
-    }
-    material_ = kNone;
   }
 
   static constexpr uint32_t kNone = UINT32_MAX;
@@ -299,13 +391,16 @@ class Patches::RowShader {
   const Patches &patches_;
   const float row_;
   const int pixel_row_;
+  const View &view_;
   const SightLines sight_;
   uint32_t material_ = kNone;
   SampleLanes samples_ = {};
+  TextureFootprint footprint_ = {};
+  SurfaceSpread spread_;
 };
 
-QV_VECTORISED void Patches::shade_row(const SampleGroup *groups, int begin, int end, int row,
-                                      QvRgba *colours) const {
+VECTORISED void Patches::shade_row(const SampleGroup *groups, int begin, int end, int row,
+                                   QvRgba *colours) const {
   RowShader shader(*this, row);
   for (int i = begin; i < end; ++i) {
     const Mask &owner = groups[i].owner;

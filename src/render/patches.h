@@ -6,7 +6,6 @@
 
 #include "core/memory.h"
 #include "render/fill.h"
-#include "render/pass.h"
 #include "render/shading.h"
 
 namespace qv {
@@ -24,7 +23,7 @@ class Patches {
     int per_pixel_x = 1, per_pixel_y = 1;
   };
 
-  explicit Patches(const Grid &grid) : grid_(grid) { clear(); }
+  Patches(RenderPass &pass, const Grid &grid) : pass_(pass), grid_(grid) { clear(); }
   void clear();
   size_t bytes() const;
 
@@ -47,16 +46,15 @@ class Patches {
 
   /// What decides how light falls on a patch.
   struct Material {
-    const Surface_Type *surface;
-    const QvInstance *instance;
-    uint16_t texture_kinds;
+    const Surface *surface;
+    const PrimitivePlace *place;
+    const Finish *finish;  ///< null for none
 
     bool operator==(const Material &) const = default;
   };
   void set_material(const Material &material);
   /// Each sample is lit on its own. Its own colour is the one that the patch `colour` has there.
-  void add_lit(const TriangleGradients &gradients, const QvPoint *vertices, const QvPoint *normals,
-               Owner colour);
+  void add_lit(const TriangleGradients &gradients, const QvPipePoly &poly, Owner colour);
 
   /// Works out the colours of some groups of a row. Those of finished samples are left alone.
   void shade_row(const SampleGroup *groups, int begin, int end, int row, QvRgba *colours) const;
@@ -75,6 +73,15 @@ class Patches {
     uint32_t material;
     Owner colour;
   };
+  /// How an image lies on a lit patch.
+  struct Image {
+    Gradient u, v;  ///< under a perspective camera divided by the eye depth
+    Gradient tangent_u[3], tangent_v[3];
+  };
+  /// A run of lit patches of one material. Each has an image if the material's finish reads one.
+  struct UsedMaterial : Material {
+    uint32_t first_lit, first_image;
+  };
   class RowShader;
 
   /// Makes room among the vertices that wait, all for blends or all for plain patches; answers the
@@ -82,11 +89,12 @@ class Patches {
   int await_light(const ScreenPolygon &polygon, int vertices, bool blended);
   static Blend make_blend(const TriangleGradients &gradients, const QvRgba *colours);
 
+  RenderPass &pass_;
   Grid grid_;
   /// Vertices that wait for their light, and the patches that wait for them.
   struct {
-    const Surface_Type *surface = nullptr;
-    const QvInstance *instance = nullptr;
+    const Surface *surface = nullptr;
+    const Instance *instance = nullptr;
     int count = 0;
     VertexLanes vertices = {};
     struct Triangle {
@@ -99,7 +107,8 @@ class Patches {
   vec<QvRgba> plain_;
   vec<Blend> blends_;
   vec<Lit> lit_;
-  vec<Material> materials_;
+  vec<Image> images_;
+  vec<UsedMaterial> materials_;
 };
 
 }  // namespace qv

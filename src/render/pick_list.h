@@ -11,7 +11,7 @@ void reset_pick_tables();
 void free_pick_data();
 void pick_rename_instance(std::string_view old_name, std::string_view new_name);
 void pick_remove_instance_entries(std::string_view name);
-void pick_instance_moved(QvInstance &instance, const HierarchyNode &parent, bool was_in_selection,
+void pick_instance_moved(Instance &instance, const HierarchyNode &parent, bool was_in_selection,
                          bool is_in_selection);
 
 }  // namespace qv

@@ -1,33 +1,32 @@
-#include "render/pipeline_dump.h"
-
-#include "core/files.h"
-#include "scene/scene.h"
+// The listing of every polygon on its way through the pipeline, for the output type `debug`.
+#include "render/pass.h"
 
 namespace qv {
 
-FILE *g_pipe_dump = nullptr;
-
-namespace {
-File g_log;
-}
-
-void open_pipe_dump() {
+/// The pass has a listing when the scene's debug value asks for one: on standard output, or at the
+/// end of the file debug.log.
+void Pipeline::open_dump() {
   constexpr float kToOutput = -999, kToFile = -888;
-  const SceneOptions &opt = qv_current_scene->opt;
+  const SceneOptions &opt = pass_.options;
   if (opt.display_mode != tok::DEBUG) return;
-  if (opt.debug_selector == kToOutput) g_pipe_dump = stdout;
+  if (opt.debug_selector == kToOutput) dump_ = stdout;
   if (opt.debug_selector == kToFile) {
-    g_log.reset(std::fopen("debug.log", "a"));
-    g_pipe_dump = g_log.get();
+    dump_file_.reset(std::fopen("debug.log", "a"));
+    dump_ = dump_file_.get();
   }
 }
 
-void close_pipe_dump() {
-  g_pipe_dump = nullptr;
-  g_log.reset();
+void Pipeline::dump_projection(int vertices) const {
+  std::fputs("Pipeline vertices in NDC coordinates:\n", dump_);
+  for (int i = 0; i < vertices; ++i) {
+    std::fprintf(dump_, "\t%d : (%g,%g)\n", i, ndc_[i].x, ndc_[i].y);
+  }
+  std::fputc('\n', dump_);
 }
 
-void print_pipe_data(FILE *stream, const char *title, const QvPipePoly &poly) {
+void Pipeline::dump(const char *title, const QvPipePoly &poly) const {
+  FILE *const stream = dump_;
+  if (!stream) return;
   std::fprintf(stream, "%s\t(Vertices)%s%s%s%s\n", title, poly.num_normals ? " (Normals)" : "",
                poly.num_colours ? " (Colours)" : "", poly.has_uv ? " (Texture)" : "",
                poly.has_tangents ? " (Tangent U) (Tangent V)" : "");

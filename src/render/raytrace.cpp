@@ -11,24 +11,24 @@
 namespace qv {
 namespace {
 
-using Box = std::optional<QvBoundingBox>;
+using Box = std::optional<BoundingBox>;
 
 void include(Box &target, const Box &source) {
-  if (source) BB_Union(target, *source);
+  if (source) unite(target, *source);
 }
 
 Box transformed(const Box &box, const QdMatrix &matrix) {
   return box ? Box(transform_bb(*box, matrix)) : Box();
 }
 
-QvRaytraceInstanceData &data_of(QvInstance &instance) {
-  if (!instance.raytrace) instance.raytrace = std::make_unique<QvRaytraceInstanceData>();
+RaytraceData &data_of(Instance &instance) {
+  if (!instance.raytrace) instance.raytrace = std::make_unique<RaytraceData>();
   return *instance.raytrace;
 }
 
-Walk raytrace_preprocess_instances(QvWalkState &state) {
-  auto &instance = static_cast<QvInstance &>(state.node());
-  QvRaytraceInstanceData &data = data_of(instance);
+Walk raytrace_preprocess_instances(WalkState &state) {
+  auto &instance = static_cast<Instance &>(state.node());
+  RaytraceData &data = data_of(instance);
   data.matrix = state.world_matrix();
   matrix_invert(data.matrix, data.inverse_matrix);
   data.no_master = !instance.master;
@@ -41,7 +41,7 @@ Walk raytrace_preprocess_instances(QvWalkState &state) {
 /// measured once, and no depth of the tree exhausts the stack.
 class BoxBuilder {
  public:
-  void run(QvInstance &root) {
+  void run(Instance &root) {
     visit(root);
     while (!stack_.empty()) {
       auto &[node, entered] = stack_.back();
@@ -63,20 +63,20 @@ class BoxBuilder {
   void visit(HierarchyNode &node) { stack_.push_back({&node, false}); }
 
   void enter(HierarchyNode &node) {
-    QvObject *master = node.is_object() ? nullptr : static_cast<QvInstance &>(node).master;
+    Object *master = node.is_object() ? nullptr : static_cast<Instance &>(node).master;
     if (master && !children_of_masters_.contains(master)) visit(*master);
-    for (QvInstance *child : node.children) visit(*child);
+    for (Instance *child : node.children) visit(*child);
   }
 
   void leave(HierarchyNode &node) {
     Box children;
-    for (QvInstance *child : node.children) include(children, data_of(*child).total_box);
+    for (Instance *child : node.children) include(children, data_of(*child).total_box);
     if (node.is_object()) {
-      children_of_masters_[static_cast<QvObject *>(&node)] = children;
+      children_of_masters_[static_cast<Object *>(&node)] = children;
       return;
     }
-    auto &instance = static_cast<QvInstance &>(node);
-    QvRaytraceInstanceData &data = data_of(instance);
+    auto &instance = static_cast<Instance &>(node);
+    RaytraceData &data = data_of(instance);
     data.children_box = children;
     data.prims_box = data.master_children_box = std::nullopt;
     if (instance.master) {
@@ -91,22 +91,22 @@ class BoxBuilder {
   }
 
   std::vector<Step> stack_;
-  std::unordered_map<const QvObject *, Box> children_of_masters_;
+  std::unordered_map<const Object *, Box> children_of_masters_;
 };
 
 }  // namespace
 
-void prepare_raytrace(const QvInstance *subset) {
+void prepare_raytrace(const Instance *subset) {
   if (subset) free_raytrace_data();
-  if (!qv_current_scene->quiet) {
+  if (!g_scene->quiet) {
     report(Severity::info, "INFO_RT_PREPROCESS", "raytrace_subset_of_children()");
   }
   walk_tree(raytrace_preprocess_instances, {.subset = subset});
-  BoxBuilder().run(*qv_current_scene->world);
+  BoxBuilder().run(*g_scene->world);
 }
 
 void free_raytrace_data() {
-  for (QvInstance &instance : qv_current_scene->instances) instance.raytrace.reset();
+  for (Instance &instance : g_scene->instances) instance.raytrace.reset();
 }
 
 }  // namespace qv

@@ -7,7 +7,7 @@
 namespace qv {
 
 /// Prepares the scene, or with an instance its subtree only.
-void prepare_raytrace(const QvInstance *subset);
+void prepare_raytrace(const Instance *subset);
 /// Takes what was prepared from all instances of the scene.
 void free_raytrace_data();
 

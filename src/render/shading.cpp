@@ -1,14 +1,9 @@
 #include "render/shading.h"
 
-#include <array>
-
 #include "core/colour.h"
 #include "core/report.h"
-#include "image/services.h"
-#include "render/pass.h"
+#include "render/atmosphere.h"
 #include "render/shadow_map.h"
-#include "render/view.h"
-#include "scene/scene.h"
 
 namespace qv {
 namespace {
@@ -16,11 +11,11 @@ namespace {
 /// A term below it does not show.
 constexpr float kNegligible = 0.002f;
 
-QV_LANE_FUNCTION LaneVector normalised(const LaneVector &v, Lanes length) {
+LANE_FUNCTION LaneVector normalised(const LaneVector &v, Lanes length) {
   constexpr float kShortest = 1e-20f;
   return v * (1 / at_least(length, kShortest));
 }
-QV_LANE_FUNCTION LaneVector normalised(const LaneVector &v) {
+LANE_FUNCTION LaneVector normalised(const LaneVector &v) {
   return normalised(v, square_root(dot(v, v)));
 }
 
@@ -30,7 +25,7 @@ struct LightPath {
   Lanes distance;
 };
 
-QV_LANE_FUNCTION LightPath path_to_light(const ShadingLight &light, const LaneVector &point) {
+LANE_FUNCTION LightPath path_to_light(const ShadingLight &light, const LaneVector &point) {
   if (light.model == tok::LIGHT_DIRECTION) return {lanes(light.direction), Lanes{}};
   const LaneVector offset = lanes(light.position) - point;
   const Lanes distance = square_root(dot(offset, offset));
@@ -45,10 +40,10 @@ void report_close_light(const ShadingLight &light, const Mask &samples) {
 }
 
 /// True where more lights shine on the front of the face than on its back.
-QV_LANE_FUNCTION Mask is_lit_from_front(const SampleLanes &samples) {
+LANE_FUNCTION Mask is_lit_from_front(PassLights &lights, const SampleLanes &samples) {
   constexpr float kWeakest = 0.1f;
   Mask balance = {};
-  for (const ShadingLight &light : g_pass.lights.reaching(nullptr).lights) {
+  for (const ShadingLight &light : lights.reaching(nullptr).lights) {
     if (light.intensity < kWeakest) continue;
     const LightPath path = path_to_light(light, samples.point);
     balance += dot(samples.face_normal, path.direction) > 0 ? Mask{} + 1 : Mask{} - 1;
@@ -57,7 +52,7 @@ QV_LANE_FUNCTION Mask is_lit_from_front(const SampleLanes &samples) {
 }
 
 /// How much of a light passes a spot light's cone, from the cosine off its axis.
-QV_LANE_FUNCTION Lanes cone_factor(const ShadingLight &light, Lanes cosine) {
+LANE_FUNCTION Lanes cone_factor(const ShadingLight &light, Lanes cosine) {
   const Lanes soft_edge = (cosine - light.cos_cutoff) / (light.cos_inner - light.cos_cutoff);
   Lanes factor = power(at_least(cosine, 0), light.dropoff);
   factor *= cosine < light.cos_inner ? soft_edge : lanes(1);
@@ -81,16 +76,16 @@ void apply_shadows(const ShadingLight &light, const ShadeGroup &group, const Sam
   }
 }
 
-QV_LANE_FUNCTION Lanes phong_highlight(const Surface_Type &surface, const LaneVector &normal,
-                                       const LaneVector &to_eye, const LaneVector &to_light,
-                                       Lanes normal_light) {
+LANE_FUNCTION Lanes phong_highlight(const Surface &surface, const LaneVector &normal,
+                                    const LaneVector &to_eye, const LaneVector &to_light,
+                                    Lanes normal_light) {
   if (surface.shininess <= 0) return Lanes{};
   const LaneVector mirrored = normal * (2 * normal_light) - to_light;
   return power(at_least(dot(to_eye, mirrored), 0), surface.shininess);
 }
 
 /// The Fresnel factor of a dielectric. Below an index of 1 there is none.
-QV_LANE_FUNCTION Lanes fresnel(float index, Lanes cosine) {
+LANE_FUNCTION Lanes fresnel(float index, Lanes cosine) {
   if (index < 1) return lanes(1);
   const Lanes g = square_root(index * index + cosine * cosine - 1);
   const Lanes sum = g + cosine, difference = g - cosine;
@@ -99,9 +94,9 @@ QV_LANE_FUNCTION Lanes fresnel(float index, Lanes cosine) {
   return 0.5f * ratio * ratio * (1 + polarised * polarised);
 }
 
-QV_LANE_FUNCTION Lanes blinn_highlight(const Surface_Type &surface, const LaneVector &normal,
-                                       const LaneVector &to_eye, const LaneVector &to_light,
-                                       Lanes normal_eye, Lanes normal_light, Lanes strength) {
+LANE_FUNCTION Lanes blinn_highlight(const Surface &surface, const LaneVector &normal,
+                                    const LaneVector &to_eye, const LaneVector &to_light,
+                                    Lanes normal_eye, Lanes normal_light, Lanes strength) {
   const LaneVector sum = to_light + to_eye;
   const Lanes length = square_root(dot(sum, sum));
   const LaneVector half = select(length > 0.001f, normalised(sum, length), normal);
@@ -130,9 +125,9 @@ struct LightSums {
   Lanes ambient_shadow = lanes(1);
 };
 
-QV_LANE_FUNCTION void add_light(const ShadingLight &light, const ShadeGroup &group,
-                                const SampleLanes &samples, const LaneVector &normal,
-                                const LaneVector &to_eye, Lanes normal_eye, LightSums &sums) {
+LANE_FUNCTION void add_light(const ShadingLight &light, const ShadeGroup &group,
+                             const SampleLanes &samples, const LaneVector &normal,
+                             const LaneVector &to_eye, Lanes normal_eye, LightSums &sums) {
   constexpr float kTooClose = 0.001f;
   LightPath path = path_to_light(light, samples.point);
   if (light.model != tok::LIGHT_DIRECTION) {
@@ -183,12 +178,12 @@ QV_LANE_FUNCTION void add_light(const ShadingLight &light, const ShadeGroup &gro
 
 void add_chrome(const ShadeGroup &group, const SampleLanes &samples, const LaneColour &tint,
                 LaneColour &highlight) {
-  const QvChromeParams &chrome = *group.surface.chrome;
+  const Chrome &chrome = *group.surface.chrome;
   for (int i = 0; i < kLanes; ++i) {
     if (!group.active[i]) continue;
     const QdVector normal = one_of(samples.face_normal, i);
     const QvRgba colour = sample_chrome_map(chrome, one_of(samples.point, i), normal,
-                                            one_of(samples.normal, i) - normal);
+                                            one_of(samples.normal, i) - normal, group.pass.view);
     highlight.r[i] += chrome.reflection * colour.r * tint.r[i];
     highlight.g[i] += chrome.reflection * colour.g * tint.g[i];
     highlight.b[i] += chrome.reflection * colour.b * tint.b[i];
@@ -196,19 +191,33 @@ void add_chrome(const ShadeGroup &group, const SampleLanes &samples, const LaneC
   }
 }
 
+/// Where the samples lie in the whole view.
+LANE_FUNCTION PicturePlace picture_place(const RenderPass &pass, const ShadeGroup &group) {
+  const auto width = static_cast<float>(pass.size.width);
+  const auto height = static_cast<float>(pass.size.height);
+  PicturePlace place = {(to_float(group.x) + 0.5f) / width,
+                        lanes((static_cast<float>(group.y) + 0.5f) / height),
+                        1 / std::min(width, height)};
+  if (const auto &crop = pass.request.crop) {
+    place.u = place.u / crop->zoom_x + crop->x;
+    place.v = place.v / crop->zoom_y + crop->y;
+  }
+  return place;
+}
+
 void add_atmosphere(const ShadeGroup &group, const SampleLanes &samples, LaneColour &colour) {
   for (int i = 0; i < kLanes; ++i) {
     if (!group.active[i]) continue;
     const QdVector point = one_of(samples.point, i);
     QvRgba sample = one_of(colour, i);
-    apply_atmosphere(group.x[i], group.y, std::sqrt(dot(point, point)), &point, sample, false);
+    apply_atmosphere(group.pass, group.x[i], group.y, std::sqrt(dot(point, point)), point, sample);
     colour.r[i] = sample.r;
     colour.g[i] = sample.g;
     colour.b[i] = sample.b;
   }
 }
 
-QV_LANE_FUNCTION Lanes edge_factors(const Surface_Type &surface, Lanes normal_eye) {
+LANE_FUNCTION Lanes edge_factors(const Surface &surface, Lanes normal_eye) {
   const float exponent = surface.edge_exponent;
   Lanes factors = lanes(1);
   if (exponent < 1e-5f) return factors;
@@ -217,25 +226,26 @@ QV_LANE_FUNCTION Lanes edge_factors(const Surface_Type &surface, Lanes normal_ey
 }
 
 /// White, shifted towards a colour as far as the surface is a metal.
-QV_LANE_FUNCTION LaneColour metal_tint(const LaneColour &colour, float metal) {
+LANE_FUNCTION LaneColour metal_tint(const LaneColour &colour, float metal) {
   const float white = 1 - metal;
   return {white + metal * colour.r, white + metal * colour.g, white + metal * colour.b, lanes(1)};
 }
 
-QV_LANE_FUNCTION Lanes clamped(Lanes x) {
+LANE_FUNCTION Lanes clamped(Lanes x) {
   return at_most(at_least(x, 0), 1);
 }
 
 }  // namespace
 
-QV_VECTORISED void shade_samples(const ShadeGroup &group, const SampleLanes &samples,
-                                 bool single_output, ShadedLanes &out) {
-  const Surface_Type &surface = group.surface;
-  const SceneOptions &opt = qv_current_scene->opt;
-  for (int i = 0; i < kLanes; ++i) g_pass.shaded_samples -= group.active[i];
+VECTORISED void shade_samples(const ShadeGroup &group, const SampleLanes &samples,
+                              bool single_output, ShadedLanes &out) {
+  const Surface &surface = group.surface;
+  RenderPass &pass = group.pass;
+  const SceneOptions &opt = pass.options;
+  for (int i = 0; i < kLanes; ++i) pass.statistics.shaded_samples -= group.active[i];
 
   const LaneVector to_eye =
-      g_view.perspective ? normalised(samples.point * lanes(-1)) : lanes(QdVector{0, 0, -1});
+      pass.view.perspective ? normalised(samples.point * lanes(-1)) : lanes(QdVector{0, 0, -1});
   LaneVector normal = samples.normal;
   Lanes normal_eye = dot(normal, to_eye);
 
@@ -244,7 +254,7 @@ QV_VECTORISED void shade_samples(const ShadeGroup &group, const SampleLanes &sam
   const Lanes facing = dot(samples.face_normal, to_eye);
   Mask flipped = facing < 0;
   const Mask doubtful = group.active & flipped & (facing > kPastEdge);
-  if (any(doubtful)) flipped &= ~(doubtful & is_lit_from_front(samples));
+  if (any(doubtful)) flipped &= ~(doubtful & is_lit_from_front(pass.lights, samples));
   normal = select(flipped, normal * lanes(-1), normal);
   normal_eye = flipped ? -normal_eye : normal_eye;
 
@@ -254,10 +264,15 @@ QV_VECTORISED void shade_samples(const ShadeGroup &group, const SampleLanes &sam
   }
 
   LaneColour highlight = {};
-  if (group.use_maps && g_pass.textured && surface.chrome && surface.chrome->enabled &&
+  if (group.use_maps && pass.textured && surface.chrome && surface.chrome->enabled &&
       surface.chrome->reflection > 0) {
     add_chrome(group, samples, metal_tint(samples.values.specular_colour, surface.phong_metal),
                highlight);
+  }
+
+  if (group.reflections) {
+    group.reflections->add(samples, *group.spread, picture_place(pass, group), group.active,
+                           highlight);
   }
 
   LightSums sums;
@@ -305,12 +320,13 @@ QV_VECTORISED void shade_samples(const ShadeGroup &group, const SampleLanes &sam
                    at_most(highlight.a, 1)};
 }
 
-void Shade_Pixel(const QvShadeRequest &request, bool single_output, ShadeResult &out) {
+void shade_pixel(const ShadeRequest &request, bool single_output, ShadeResult &out) {
   SampleLanes samples = {};
   samples.set(0, request);
   ShadedLanes shaded;
-  const ShadeGroup group = {.surface = *request.surface,
-                            .lights = g_pass.lights.reaching(request.instance),
+  const ShadeGroup group = {.pass = *request.pass,
+                            .surface = *request.surface,
+                            .lights = request.pass->lights.reaching(request.place->instance),
                             .active = Mask{-1},
                             .x = Mask{request.x},
                             .y = request.y,
@@ -322,10 +338,11 @@ void Shade_Pixel(const QvShadeRequest &request, bool single_output, ShadeResult 
   out.edge_factor = shaded.edge_factor[0];
 }
 
-float light_visibility(const QvShadeRequest &request, ShadeResult &out) {
+float light_visibility(const ShadeRequest &request, ShadeResult &out) {
   float visible = 1;
-  if (qv_current_scene->opt.transparency && request.use_shadows) {
-    for (const ShadingLight &light : g_pass.lights.reaching(request.instance).lights) {
+  if (request.pass->options.transparency && request.use_shadows) {
+    for (const ShadingLight &light :
+         request.pass->lights.reaching(request.place->instance).lights) {
       if (!light.shadow_map) continue;
       float attenuation;
       visible *= sample_shadowmap(*light.light, request.point, attenuation);
@@ -336,27 +353,6 @@ float light_visibility(const QvShadeRequest &request, ShadeResult &out) {
   out.highlight = {0, 0, 0, 0};
   out.base = {0, 0, 0, (1 - glow) * (1 - visible)};
   return out.base.a;
-}
-
-// --- samples in lanes
-// --------------------------------------------------------------------------------
-
-// Both records hold nothing but numbers.
-static constexpr size_t kSampleNumbers = sizeof(SurfaceSample) / sizeof(float);
-using SampleNumbers = std::array<float, kSampleNumbers>;
-static_assert(sizeof(SampleLanes) == kSampleNumbers * sizeof(Lanes));
-
-void SampleLanes::set(int lane, const SurfaceSample &sample) {
-  const auto numbers = std::bit_cast<SampleNumbers>(sample);
-  auto *all = reinterpret_cast<Lanes *>(this);
-  for (size_t i = 0; i < kSampleNumbers; ++i) all[i][lane] = numbers[i];
-}
-
-SurfaceSample SampleLanes::get(int lane) const {
-  SampleNumbers numbers;
-  const auto *all = reinterpret_cast<const Lanes *>(this);
-  for (size_t i = 0; i < kSampleNumbers; ++i) numbers[i] = all[i][lane];
-  return std::bit_cast<SurfaceSample>(numbers);
 }
 
 }  // namespace qv

@@ -1,73 +1,20 @@
 // The shading of surface samples: lights, highlights, chrome and atmosphere, in eye space.
 //
-// The maths works on eight samples of a surface at once (SampleLanes). Shade_Pixel takes one.
+// The maths works on eight samples of a surface at once (SampleLanes). shade_pixel takes one.
 #pragma once
 
 #include <span>
-#include <type_traits>
 
-#include "core/maths.h"
-#include "core/lanes.h"
-#include "render/pass_lights.h"
-#include "scene/surface.h"
+#include "materials/surface_sample.h"
+#include "render/pass.h"
 
 namespace qv {
 
-/// A surface's values at one sample, or in lanes at eight. Texture layers change them before the
-/// samples are shaded.
-template <class Colour, class Number>
-struct SurfaceValues {
-  Colour diffuse_colour, ambient_colour, luminous_colour, specular_colour;
-  Number face_opacity, reflect_opacity;
-  Number luminous, ambient, diffuse, specular, reflect;
-
-  SurfaceValues() = default;
-  /// The values of a surface, with a colour that takes the place of its own.
-  QV_LANE_FUNCTION SurfaceValues(const Surface_Type &surface, const Colour &colour)
-      : diffuse_colour(colour),
-        ambient_colour(surface.use_ambient_colour ? spread(surface.ambient_colour) : colour),
-        luminous_colour(surface.use_luminous_colour ? spread(surface.luminous_colour) : colour),
-        specular_colour(surface.use_specular_colour ? spread(surface.specular_colour) : colour),
-        face_opacity(spread(surface.face_opacity)),
-        reflect_opacity(spread(surface.reflect_opacity)),
-        luminous(spread(surface.luminous)),
-        ambient(spread(surface.ambient)),
-        diffuse(spread(surface.diffuse)),
-        specular(spread(surface.specular)),
-        reflect(spread(surface.reflect)) {}
-
-  /// Changes only what depends on the colour.
-  QV_LANE_FUNCTION void set_colour(const Surface_Type &surface, const Colour &colour) {
-    diffuse_colour = colour;
-    if (!surface.use_ambient_colour) ambient_colour = colour;
-    if (!surface.use_luminous_colour) luminous_colour = colour;
-    if (!surface.use_specular_colour) specular_colour = colour;
-  }
-
- private:
-  template <class T>
-  QV_LANE_FUNCTION static auto spread(const T &value) {
-    if constexpr (std::is_same_v<Number, float>) {
-      return value;
-    } else {
-      return lanes(value);
-    }
-  }
-};
-using ShadeValues = SurfaceValues<QvRgba, float>;
-
-/// A place on a surface.
-struct SurfaceSample {
-  QdVector point;
-  QdVector face_normal;  ///< before bump mapping: decides which side faces the viewer
-  QdVector normal;       ///< unit length
-  ShadeValues values;
-};
-
-/// One sample of a surface in eye space.
-struct QvShadeRequest : SurfaceSample {
-  const Surface_Type *surface;
-  const QvInstance *instance;
+/// One sample of a surface in eye space, of a primitive that stands at a place in the world.
+struct ShadeRequest : SurfaceSample {
+  RenderPass *pass;
+  const Surface *surface;
+  const PrimitivePlace *place;
   int x = 0, y = 0;
   bool use_shadows = false;
   bool use_maps = false;
@@ -80,37 +27,31 @@ struct ShadeResult {
   float edge_factor = 1;
 };
 
-void Shade_Pixel(const QvShadeRequest &request, bool single_output, ShadeResult &out);
+void shade_pixel(const ShadeRequest &request, bool single_output, ShadeResult &out);
 
 /// Shades a sample of a surface that only catches shadows: black, as opaque as the shadow is deep.
 /// Answers that opacity.
-float light_visibility(const QvShadeRequest &request, ShadeResult &out);
+float light_visibility(const ShadeRequest &request, ShadeResult &out);
 
 /// Replaces the colours of a polygon's vertices by lit ones.
-void shade_polygon_vertices(std::span<const QvPoint> vertices, const QvPoint *normals,
-                            int num_normals, QvRgba *colours, int num_colours,
-                            const Surface_Type &surface, const QdVector &face_normal);
+void shade_polygon_vertices(RenderPass &pass, std::span<const QvPoint> vertices,
+                            const QvPoint *normals, int num_normals, QvRgba *colours,
+                            int num_colours, const Surface &surface, const Instance *instance,
+                            const QdVector &face_normal);
 
-// --- eight samples at once
-// ---------------------------------------------------------------------------
-
-/// SurfaceSample in lanes: the same members in the same order.
-struct SampleLanes {
-  LaneVector point, face_normal, normal;
-  SurfaceValues<LaneColour, Lanes> values;
-
-  void set(int lane, const SurfaceSample &sample);
-  SurfaceSample get(int lane) const;
-};
+// --- eight samples at once -----------------------------------------------------------------------
 
 /// What samples that are shaded together have in common.
 struct ShadeGroup {
-  const Surface_Type &surface;
+  RenderPass &pass;
+  const Surface &surface;
   const LightSet &lights;
   Mask active;  ///< the lanes that hold a sample
   Mask x;       ///< pixel columns
   int y;
   bool use_shadows, use_maps;
+  const ReflectionMaps *reflections = nullptr;
+  const SurfaceSpread *spread = nullptr;  ///< of the samples, for the reflections
 };
 
 struct ShadedLanes {
@@ -138,12 +79,12 @@ struct VertexLanes {
 };
 
 /// Replaces the colours of the first `count` vertices by lit ones.
-void shade_vertices(const Surface_Type &surface, const QvInstance *instance, int count,
+void shade_vertices(RenderPass &pass, const Surface &surface, const Instance *instance, int count,
                     VertexLanes &vertices);
 
 /// Folds the highlight into the colour that shows through a transparent surface.
-QV_LANE_FUNCTION LaneColour combine_transparent_shade(const ShadedLanes &shaded, Lanes alpha,
-                                                      const Surface_Type &surface) {
+LANE_FUNCTION LaneColour combine_transparent_shade(const ShadedLanes &shaded, Lanes alpha,
+                                                   const Surface &surface) {
   constexpr float kInvisible = 0.01f;
   if (surface.edge_enabled) {
     alpha = (alpha - surface.edge_opacity) * shaded.edge_factor + surface.edge_opacity;
@@ -157,17 +98,13 @@ QV_LANE_FUNCTION LaneColour combine_transparent_shade(const ShadedLanes &shaded,
 void shade_samples(const ShadeGroup &group, const SampleLanes &samples, bool single_output,
                    ShadedLanes &out);
 
-// --- parts of it
-// ---------------------------------------------------------------------------------------
+// --- parts of it ---------------------------------------------------------------------------------
 
 /// The direction in which the eye's ray leaves a mirror. `offset` is added to its normal.
 QdVector reflection_vector(const QdVector &point, const QdVector &normal, const QdVector &offset);
 
 /// What a surface's chrome shows at a sample. The alpha is 0.
-QvRgba sample_chrome_map(const QvChromeParams &chrome, const QdVector &point,
-                         const QdVector &normal, const QdVector &offset);
-
-/// Lets the texture layers of the request's surface change its values and its normal.
-void ProcessTexture(QvShadeRequest &request, uint16_t texture_kinds);
+QvRgba sample_chrome_map(const Chrome &chrome, const QdVector &point, const QdVector &normal,
+                         const QdVector &offset, const View &view);
 
 }  // namespace qv

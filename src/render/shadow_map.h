@@ -1,23 +1,21 @@
 // The computed images of shadow maps.
 #pragma once
 
+#include "render/view.h"
 #include "scene/shadow_map.h"
 
 namespace qv {
 
 /// Makes the maps that the lights need.
-void Qv_Create_All_Shadowmaps();
+void render_shadow_maps();
 
 /// Reads a map's images from its file; false after a report.
-bool Read_Shadowmap_Images(QvShadowMap &map);
-/// Reads what images the light's maps lack, and prepares the maps for the current view.
-void load_light_shadowmaps(QvLight &light);
+bool read_shadow_images(ShadowMap &map);
+/// Reads what images the light's maps lack, and prepares the maps for a view.
+void load_light_shadowmaps(Light &light, const View &view);
 
 /// How much of a light reaches a point of eye space, 0 to 1, by its shadow maps. `attenuation`
 /// receives how far their shadows darken the ambient light too.
-float sample_shadowmap(const QvLight &light, const QdVector &point, float &attenuation);
-
-/// Ends the rendering of a shadow map that is aborted.
-void remove_shadowmap_camera();
+float sample_shadowmap(const Light &light, const QdVector &point, float &attenuation);
 
 }  // namespace qv

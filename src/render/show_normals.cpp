@@ -1,51 +1,41 @@
 // Wireframes that show the normals and the tangents of polygons as short lines.
 #include "render/pass.h"
-#include "render/stages.h"
-#include "scene/scene.h"
 
 namespace qv {
-namespace {
 
-void draw_line(const QvPoint &from, const QdVector &along, QvRgba colour) {
+void Pipeline::draw_stroke(const QvPoint &from, const QdVector &along, QvRgba colour) {
   QvPoint ends[2] = {from, vector_to_point(xyz(from) + along)};
   QvPipePoly line = {};
   line.num_vertices = 2;
   line.vertices = ends;
   line.num_colours = 1;
   line.colours = &colour;
-  process_poly_arrays(line, NextStage(nullptr));
+  draw(line);
 }
 
-}  // namespace
-
-bool show_tangents_stage(QvPipePoly &poly, NextStage next) {
+void Pipeline::show_tangents(const QvPipePoly &poly) {
   constexpr float kUShare = 0.75f;  // tells the two apart
-  if (poly.has_tangents) {
-    const SceneOptions &opt = qv_current_scene->opt;
-    for (const auto &[tangents, scale] : {std::pair(poly.tangents_u, opt.tangent_scale * kUShare),
-                                          std::pair(poly.tangents_v, opt.tangent_scale)}) {
-      for (int i = 0; i < poly.num_vertices; ++i) {
-        draw_line(poly.vertices[i], xyz(tangents[i]) * scale, opt.tangent_colour);
-      }
+  if (!poly.has_tangents) return;
+  const SceneOptions &opt = pass_.options;
+  for (const auto &[tangents, scale] : {std::pair(poly.tangents_u, opt.tangent_scale * kUShare),
+                                        std::pair(poly.tangents_v, opt.tangent_scale)}) {
+    for (int i = 0; i < poly.num_vertices; ++i) {
+      draw_stroke(poly.vertices[i], xyz(tangents[i]) * scale, opt.tangent_colour);
     }
   }
-  next(poly);
-  return true;
 }
 
-bool show_normals_stage(QvPipePoly &poly, NextStage next) {
-  const SceneOptions &opt = qv_current_scene->opt;
+void Pipeline::show_normals(const QvPipePoly &poly) {
+  const SceneOptions &opt = pass_.options;
   for (int i = 0; i < poly.num_normals; ++i) {
-    draw_line(poly.vertices[i], xyz(poly.normals[i]) * opt.normal_scale, opt.normal_colour);
+    draw_stroke(poly.vertices[i], xyz(poly.normals[i]) * opt.normal_scale, opt.normal_colour);
   }
   if (poly.plane_normal) {
     QdVector sum = {};
     for (int i = 0; i < poly.num_vertices; ++i) sum = sum + xyz(poly.vertices[i]);
-    draw_line(vector_to_point(sum * (1.0f / static_cast<float>(poly.num_vertices))),
-              *poly.plane_normal * opt.normal_scale, opt.normal_colour);
+    draw_stroke(vector_to_point(sum * (1.0f / static_cast<float>(poly.num_vertices))),
+                *poly.plane_normal * opt.normal_scale, opt.normal_colour);
   }
-  next(poly);
-  return true;
 }
 
 }  // namespace qv

@@ -93,13 +93,13 @@ bool polygon_texture_map(std::span<const QvPoint> points, std::span<const QdVect
 }
 
 bool setup_polygon_mapping(std::span<const QvPoint> points, std::span<const QdVector> texcoords,
-                           const QdMatrix &primitive_to_world) {
+                           const QdMatrix &primitive_to_world, View &view) {
   QdMatrix map;
   if (!polygon_texture_map(points, texcoords, map)) return false;
   matrix_postmultiply(map, primitive_to_world);
-  matrix_postmultiply(map, g_view.world_to_ndc);
-  g_view.texture_to_ndc = map;
-  return matrix_invert(map, g_view.ndc_to_texture);
+  matrix_postmultiply(map, view.world_to_ndc);
+  view.texture_to_ndc = map;
+  return matrix_invert(map, view.ndc_to_texture);
 }
 
 }  // namespace qv

@@ -7,7 +7,7 @@
 #include <array>
 #include <span>
 
-#include "core/maths.h"
+#include "render/view.h"
 
 namespace qv {
 
@@ -27,9 +27,9 @@ bool quad_to_quad_map(const PlaneQuad &from, const PlaneQuad &to, QdMatrix &out)
 bool polygon_texture_map(std::span<const QvPoint> points, std::span<const QdVector> texcoords,
                          QdMatrix &out);
 
-/// Keeps the maps between the polygon's texture coordinates and the image in g_view. False when it
-/// has none: it is then textured by interpolation.
+/// Keeps the maps between the polygon's texture coordinates and the image in the view. False
+/// when it has none: it is then textured by interpolation.
 bool setup_polygon_mapping(std::span<const QvPoint> points, std::span<const QdVector> texcoords,
-                           const QdMatrix &primitive_to_world);
+                           const QdMatrix &primitive_to_world, View &view);
 
 }  // namespace qv

@@ -3,64 +3,57 @@
 #include <algorithm>
 
 #include "geometry/line.h"
-#include "materials/environment_maps.h"
-#include "render/clip.h"
-#include "render/custom.h"
-#include "render/methods.h"
-#include "render/view.h"
-#include "scene/scene.h"
+#include "render/pass.h"
 
 namespace qv {
 namespace {
 
-void use_matrix(const QdMatrix &to_world) {
-  g_pass.object_to_world = to_world;
-  matrix_invert(to_world, g_pass.world_to_object);
-  set_instance_view_matrices(g_pass.object_to_world, g_pass.world_to_object);
-  if (g_pass.traits->code == tok::CUSTOM) g_udr_request.instance_matrix = to_world;
-}
-
 /// True for surfaces whose polygons reach out of the box that their primitive has.
-bool grows_geometry(const Surface_Type *surface) {
-  const QvRenderModelParams *model =
-      surface && surface->render_model ? &*surface->render_model : nullptr;
+bool grows_geometry(const Surface *surface) {
+  const RenderModel *model = surface && surface->render_model ? &*surface->render_model : nullptr;
   return model && (model->extrude.enabled || model->fake_shadow.enabled);
 }
 
-bool is_surface_switch(const QvPrimitiveEntry &primitive) {
+bool is_surface_switch(const Primitive &primitive) {
   return primitive.kind == tok::SURFACE;
 }
 
 /// True when the pass leaves the instance out, wherever it is.
-bool is_left_out(const QvInstance &instance, const QvWalkState &state) {
+bool is_left_out(const PassRequest &request, const Instance &instance, const WalkState &state) {
   if (!instance.shows_geometry() || state.hidden) return true;
-  if (g_pass.selected_only && !picks_polygons() && !state.in_selection) return true;
-  if (g_pass.changed_only && !is_changed_selection(state)) return true;
-  return instance.left_out_of_maps && is_left_out_of_current_map(instance);
+  if (request.selected_only && !picks_polygons() && !state.in_selection) return true;
+  if (request.changed_only && !is_changed_selection(state)) return true;
+  return request.leaves_out && request.leaves_out(instance);
 }
 
 /// Draws the primitives of one instance.
 class InstanceRenderer {
  public:
-  explicit InstanceRenderer(const QvWalkState &state)
-      : state_(state), object_(*g_pass.instance->master), surface_(state.surface) {}
+  InstanceRenderer(RenderPass &pass, const WalkState &state)
+      : pass_(pass),
+        pipeline_(pass.pipeline),
+        state_(state),
+        object_(*pipeline_.instance()->master),
+        surface_(state.surface),
+        wireframe_(pass.options.render_level == tok::WIREFRAME),
+        shows_boxes_(wireframe_ && pass.options.show_bounding_boxes),
+        tests_boxes_(pass.clips && pass.options.boundingbox_clipping &&
+                     (!pass.host || pass.host->request().clip_test_wanted)) {}
 
   void run() {
-    use_matrix(state_.world_matrix());
-    tests_boxes_ = g_pass.clips && qv_current_scene->opt.boundingbox_clipping &&
-                   (!is(tok::CUSTOM) || g_udr_request.clip_test_wanted);
+    pipeline_.stand_at(state_.world_matrix());
     box_ = object_.bounding_box;
     grows_ = grows_geometry(surface_) || std::ranges::any_of(object_.primitives, [](const auto &p) {
                return is_surface_switch(*p) &&
                       grows_geometry(static_cast<const SurfaceSwitch &>(*p).surface.get());
              });
     if (box_ && !is_in_view()) return;
-    if (box_ && shows_boxes()) {
-      setup_surface_for_render(*surface_);
-      render_bbox_only(*box_);
+    if (box_ && shows_boxes_) {
+      pipeline_.set_surface(*surface_);
+      pipeline_.draw_box(*box_);
       return;
     }
-    if (is(tok::CUSTOM)) custom_renderer_instance(*g_pass.instance);
+    if (pass_.host) pass_.host->instance(*pipeline_.instance());
 
     bool own_matrix = false;
     for (const auto &primitive : object_.primitives) {
@@ -70,9 +63,9 @@ class InstanceRenderer {
         continue;
       }
       if (primitive->matrix) {
-        use_matrix(matrix_multiply(*primitive->matrix, state_.world_matrix()));
+        pipeline_.stand_at(matrix_multiply(*primitive->matrix, state_.world_matrix()));
       } else if (own_matrix) {
-        use_matrix(state_.world_matrix());
+        pipeline_.stand_at(state_.world_matrix());
       }
       own_matrix = primitive->matrix.has_value();
       render(*primitive);
@@ -80,88 +73,63 @@ class InstanceRenderer {
   }
 
  private:
-  static bool is(Code method) { return g_pass.traits->code == method; }
-  static bool shows_boxes() {
-    return is(tok::WIREFRAME) && qv_current_scene->opt.show_bounding_boxes;
-  }
-
   /// Also notes whether clipping can be spared.
   bool is_in_view() {
-    g_pass.inside_view = false;
+    pipeline_.set_inside_view(false);
     if (!tests_boxes_ || !box_ || grows_) return true;
-    const Inside place = bbox_clip_test(*box_);
-    g_pass.inside_view = place == Inside::wholly;
+    const Inside place = pass_.volume.place_of(*box_, pipeline_.primitive_view().to_eye);
+    pipeline_.set_inside_view(place == Inside::wholly);
     return place != Inside::outside;
   }
 
-  void render(QvPrimitiveEntry &primitive) {
+  void render(Primitive &primitive) {
     if (!object_.bounding_box) {
-      box_ = tests_boxes_ || shows_boxes() ? primitive.bounds(true) : std::nullopt;
+      box_ = tests_boxes_ || shows_boxes_ ? primitive.bounds(true) : std::nullopt;
       if (!is_in_view()) return;
     }
-    if (g_pass.selected_only && picks_polygons() && primitive.kind != tok::INDEXEDPOLYGONS) return;
+    if (pipeline_.wants().picked_only && primitive.kind != tok::INDEXEDPOLYGONS) return;
 
-    setup_surface_for_render(*surface_);
-    if (box_ && shows_boxes()) {
-      render_bbox_only(*box_);
+    pipeline_.set_surface(*surface_);
+    if (box_ && shows_boxes_) {
+      pipeline_.draw_box(*box_);
     } else if (primitive.kind == tok::LINE) {
-      if (is(tok::WIREFRAME)) render_line(static_cast<const Line &>(primitive));
+      const Line &line = static_cast<const Line &>(primitive);
+      if (wireframe_) pipeline_.draw_line(line.from, line.to);
     } else if (!is_deferred(primitive)) {
-      primitive.render();
+      primitive.render(pipeline_);
     }
   }
 
-  bool is_deferred(QvPrimitiveEntry &primitive) {
-    return box_ && !grows_ && qv_current_scene->opt.deferred && primitive.kind != tok::POLYGON &&
-           g_pass.method && g_pass.method->defer(primitive, *box_);
+  bool is_deferred(Primitive &primitive) {
+    return box_ && !grows_ && pass_.options.deferred && primitive.kind != tok::POLYGON &&
+           pass_.method && pass_.method->defer(primitive, *box_);
   }
 
-  static void render_line(const Line &line) {
-    PipeArrays &arrays = pipe_reserve(2);
-    arrays.vertices[0] = vector_to_point(line.from);
-    arrays.vertices[1] = vector_to_point(line.to);
-    QvPipePoly poly = init_pipe_poly(2);
-    poly.closed = 0;
-    render_polygon(poly);
-  }
-
-  const QvWalkState &state_;
-  QvObject &object_;
-  Surface_Type *surface_;
-  std::optional<QvBoundingBox> box_;  ///< of the object, else of the primitive
-  bool tests_boxes_ = false;
+  RenderPass &pass_;
+  Pipeline &pipeline_;
+  const WalkState &state_;
+  Object &object_;
+  Surface *surface_;
+  const bool wireframe_, shows_boxes_, tests_boxes_;
+  std::optional<BoundingBox> box_;  ///< of the object, else of the primitive
   bool grows_ = false;
 };
 
 }  // namespace
 
-Walk render_instance_callback(QvWalkState &state) {
-  auto &instance = static_cast<QvInstance &>(state.node());
-  if (is_left_out(instance, state)) return Walk::go_on;
-  g_pass.instance = &instance;
-  g_pass.inherited_surface = state.surface;
-  g_pass.in_selection = state.in_selection;
-  g_pass.culled_side = culled_side_of(instance);
-  g_pass.axes_wanted = false;
-  InstanceRenderer(state).run();
-  if (g_pass.axes_wanted) draw_selected_axes(state);
+Walk draw_instance(RenderPass &pass, WalkState &state) {
+  auto &instance = static_cast<Instance &>(state.node());
+  if (is_left_out(pass.request, instance, state)) return Walk::go_on;
+  pass.pipeline.begin_instance(instance, state.surface, state.in_selection);
+  pass.axes_wanted = false;
+  InstanceRenderer(pass, state).run();
+  if (pass.axes_wanted) draw_selected_axes(pass, state);
   return Walk::go_on;
 }
 
-Surface_Type *get_instance_surface(const QvInstance &instance) {
+Surface *get_instance_surface(const Instance &instance) {
   if (instance.surface) return instance.surface.get();
   return instance.master ? instance.master->surface.get() : nullptr;
-}
-
-int culled_side_of(const QvInstance &instance) {
-  const Code scene = qv_current_scene->opt.culling, own = instance.culling_override;
-  const Code culling = own == tok::DISABLED ? scene : own;
-  return culling == tok::BACK ? back_side() : culling == tok::FRONT ? -back_side() : 0;
-}
-
-int back_side() {
-  const auto &invert = qv_current_scene->active_camera->settings.invert;
-  return g_pass.mirrored || (invert && invert->enabled) ? -1 : 1;
 }
 
 }  // namespace qv

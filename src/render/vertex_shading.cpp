@@ -1,21 +1,20 @@
 // The lit colours of a polygon's vertices, for flat and Gouraud shading.
 #include <algorithm>
 
-#include "render/pass.h"
 #include "render/shading.h"
-#include "scene/scene.h"
 
 namespace qv {
-QV_VECTORISED void shade_vertices(const Surface_Type &surface, const QvInstance *instance,
-                                  int count, VertexLanes &vertices) {
+VECTORISED void shade_vertices(RenderPass &pass, const Surface &surface, const Instance *instance,
+                               int count, VertexLanes &vertices) {
   SampleLanes samples;
   samples.point = vertices.point;
   samples.face_normal = samples.normal = vertices.normal;
   samples.values = {surface, vertices.colour};
 
-  const bool transparent = qv_current_scene->opt.transparency;
-  const ShadeGroup group = {.surface = surface,
-                            .lights = g_pass.lights.reaching(instance),
+  const bool transparent = pass.options.transparency;
+  const ShadeGroup group = {.pass = pass,
+                            .surface = surface,
+                            .lights = pass.lights.reaching(instance),
                             .active = kLaneNumbers < count,
                             .x = Mask{},
                             .y = 0,
@@ -28,15 +27,15 @@ QV_VECTORISED void shade_vertices(const Surface_Type &surface, const QvInstance 
                                 : LaneColour{shaded.base.r, shaded.base.g, shaded.base.b, alpha};
 }
 
-void shade_polygon_vertices(std::span<const QvPoint> vertices, const QvPoint *normals,
-                            int num_normals, QvRgba *colours, int num_colours,
-                            const Surface_Type &surface, const QdVector &face_normal) {
+void shade_polygon_vertices(RenderPass &pass, std::span<const QvPoint> vertices,
+                            const QvPoint *normals, int num_normals, QvRgba *colours,
+                            int num_colours, const Surface &surface, const Instance *instance,
+                            const QdVector &face_normal) {
   const int count = static_cast<int>(vertices.size());
   VertexLanes lanes = {};
-  if (qv_current_scene->opt.shading == tok::FLAT_SHADING ||
-      surface.shading_override == tok::FLAT_SHADING) {
+  if (pass.options.shading == tok::FLAT_SHADING || surface.shading_override == tok::FLAT_SHADING) {
     lanes.set(0, vertices[0], vector_to_point(face_normal), colours[0]);
-    shade_vertices(surface, g_pass.instance, 1, lanes);
+    shade_vertices(pass, surface, instance, 1, lanes);
     std::fill_n(colours, count, one_of(lanes.colour, 0));
     return;
   }
@@ -47,7 +46,7 @@ void shade_polygon_vertices(std::span<const QvPoint> vertices, const QvPoint *no
       lanes.set(i, vertices[vertex], normals[std::min(vertex, num_normals - 1)],
                 colours[std::min(vertex, num_colours - 1)]);
     }
-    shade_vertices(surface, g_pass.instance, group, lanes);
+    shade_vertices(pass, surface, instance, group, lanes);
     for (int i = 0; i < group; ++i) colours[begin + i] = one_of(lanes.colour, i);
   }
 }

@@ -5,32 +5,34 @@
 
 #include "core/output.h"
 #include "image/device.h"
+#include "image/postscript.h"
 #include "render/lines.h"
-#include "render/stages.h"
+#include "render/methods.h"
 
 namespace qv {
 
-Wireframe::Wireframe()
-    : fast_(qv_current_scene->opt.fast_wireframe),
-      display_mode_(qv_current_scene->opt.display_mode) {
+Wireframe::Wireframe(RenderPass &pass)
+    : RenderMethod(pass),
+      fast_(pass.options.fast_wireframe),
+      display_mode_(pass.options.display_mode) {
   if (!fast_ || display_mode_ != tok::USERDEFINED) return;
-  QV_Set_Device_Color({1, 1, 1, 1}, true);
-  QV_Set_Device_Color({0, 0, 0, 0}, false);
+  set_device_colour({1, 1, 1, 1}, true);
+  set_device_colour({0, 0, 0, 0}, false);
 }
 
 void Wireframe::polygon(const ScreenPolygon &polygon) {
   const QvPipePoly &poly = polygon.poly;
   if (!fast_ && display_mode_ == tok::USERDEFINED && !(colour_ == poly.colours[0])) {
     colour_ = poly.colours[0];
-    QV_Set_Device_Color(colour_, true);
+    set_device_colour(colour_, true);
   }
   draw_wireframe_polygon({polygon.ndc, static_cast<size_t>(poly.num_vertices)}, poly);
 }
 
 void Wireframe::draw_wireframe_polygon(std::span<const QvPoint> corners, const QvPipePoly &poly) {
   const size_t edges = poly.closed ? corners.size() : corners.size() - 1;
-  g_pass.lines += static_cast<int>(edges);
-  if (std::ranges::all_of(corners, is_in_window)) {
+  pass_.statistics.lines += static_cast<int>(edges);
+  if (std::ranges::all_of(corners, [&](const QvPoint &p) { return is_in_window(pass_.size, p); })) {
     draw_path(corners, poly.closed, poly);
     return;
   }
@@ -42,7 +44,7 @@ void Wireframe::draw_wireframe_polygon(std::span<const QvPoint> corners, const Q
   };
   for (size_t i = 0; i < edges; ++i) {
     QvPoint from = corners[i], to = corners[(i + 1) % corners.size()];
-    if (!clip_line_2d(from, to)) continue;
+    if (!clip_line_2d(pass_.size, from, to)) continue;
     if (visible_.empty() || !(visible_.back() == from)) {
       draw_visible();
       visible_.push_back(from);
@@ -56,41 +58,28 @@ void Wireframe::draw_path(std::span<const QvPoint> points, bool closed, const Qv
   switch (display_mode_) {
     case tok::USERDEFINED: {
       pixels_.resize(points.size());
-      std::ranges::transform(points, pixels_.begin(), device_point);
+      std::ranges::transform(points, pixels_.begin(),
+                             [&](const QvPoint &p) { return device_point(pass_.size, p); });
       QvPolylineRecord record = {};
       record.closed = closed;
       record.polygon_selected = poly.polygon_selected;
       record.instance_selected = poly.instance_selected;
-      draw_polyline_2d(pixels_, record);
+      draw_polyline_2d(pass_, pixels_, record);
       break;
     }
     case tok::POSTSCRIPT:
       write_postscript_path(output_device_file(), points, closed);
       break;
     case tok::DEBUG:
-      QV_Printf("PolyLine, %d vertices \n", static_cast<int>(points.size()));
+      print_text("PolyLine, %d vertices \n", static_cast<int>(points.size()));
       break;
     default:
       break;  // devices without lines
   }
 }
 
-std::unique_ptr<RenderMethod> make_wireframe() {
-  return std::make_unique<Wireframe>();
-}
-
-void render_bbox_only(const QvBoundingBox &box) {
-  constexpr int kFaces[6][4] = {{0, 5, 6, 7}, {0, 3, 2, 5}, {4, 3, 0, 7},
-                                {6, 5, 2, 1}, {1, 2, 3, 4}, {1, 4, 7, 6}};
-  const std::array<QvPoint, 8> corners = bbox_to_corners(box);
-  const int culled_side = std::exchange(g_pass.culled_side, back_side());
-  for (const auto &face : kFaces) {
-    PipeArrays &arrays = pipe_reserve(4);
-    for (int i = 0; i < 4; ++i) arrays.vertices[i] = corners[face[i]];
-    QvPipePoly poly = init_pipe_poly(4);
-    process_poly_arrays(poly, NextStage(nullptr));
-  }
-  g_pass.culled_side = culled_side;
+std::unique_ptr<RenderMethod> make_wireframe(RenderPass &pass) {
+  return std::make_unique<Wireframe>(pass);
 }
 
 }  // namespace qv

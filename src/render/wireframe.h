@@ -1,7 +1,6 @@
 // The wireframe method: the outlines of polygons, drawn as they come.
 #pragma once
 
-#include "core/memory.h"
 #include "quivex/image.h"
 #include "render/pass.h"
 
@@ -9,9 +8,9 @@ namespace qv {
 
 class Wireframe : public RenderMethod {
  public:
-  Wireframe();
+  explicit Wireframe(RenderPass &pass);
   void polygon(const ScreenPolygon &polygon) override;
-  bool mesh(const QvIndexedPolygonsData &mesh) override;
+  bool mesh(const Mesh &mesh) override;
   void finish() override {}
 
  private:
@@ -19,10 +18,9 @@ class Wireframe : public RenderMethod {
   void draw_path(std::span<const QvPoint> points, bool closed, const QvPipePoly &poly);
 
   // A mesh in the fast wireframe.
-  void project_vertices(const QvIndexedPolygonsData &mesh);
-  void draw_polygons(const QvIndexedPolygonsData &mesh, bool selected);
-  bool draw_contour(const QvIndexedPolygonsData &mesh, std::span<const int32_t> corners,
-                    QvPipePoly &poly);
+  void project_vertices(const Mesh &mesh);
+  void draw_polygons(const Mesh &mesh, bool selected);
+  bool draw_contour(const Mesh &mesh, std::span<const int32_t> corners, QvPipePoly &poly);
 
   const bool fast_;  ///< every line is white
   const Code display_mode_;

@@ -8,9 +8,8 @@
 #include "core/library.h"
 #include "core/output.h"
 #include "core/report.h"
-#include "image/device.h"
 #include "render/antialias.h"
-#include "scene/scene.h"
+#include "render/methods.h"
 
 namespace qv {
 namespace {
@@ -18,9 +17,9 @@ namespace {
 constexpr float kFarthest = 1e7f, kFarthestWhole = 65535;
 
 /// The simplest shading that the scene or the surface asks for.
-Code shading_in_force(const Surface_Type &surface) {
+Code shading_in_force(const SceneOptions &opt, const Surface &surface) {
   for (const Code shading : {tok::OFF, tok::FLAT_SHADING, tok::GOURAUD_SHADING}) {
-    if (qv_current_scene->opt.shading == shading || surface.shading_override == shading) {
+    if (opt.shading == shading || surface.shading_override == shading) {
       return shading;
     }
   }
@@ -29,36 +28,37 @@ Code shading_in_force(const Surface_Type &surface) {
 
 }  // namespace
 
-PolygonBuffer::PolygonBuffer(Order order, size_t most_patch_bytes)
-    : order_(order),
+PolygonBuffer::PolygonBuffer(RenderPass &pass, Order order, size_t most_patch_bytes)
+    : pass_(pass),
+      opt_(pass.options),
+      order_(order),
       most_patch_bytes_(most_patch_bytes),
-      antialias_(qv_current_scene->opt.antialias && !qv_current_scene->opt.preview_mode),
-      direct_(!antialias_ && all_drivers_set_pixels()),
-      per_pixel_x_(antialias_ ? qv_current_scene->opt.oversample_x : 1),
-      per_pixel_y_(antialias_ ? qv_current_scene->opt.oversample_y : 1),
-      rows_({.width = qv_render_state.x_resolution * per_pixel_x_,
-             .height = qv_render_state.y_resolution * per_pixel_y_,
-             .whole_depths = qv_current_scene->opt.zbuffer_cheap}),
+      antialias_(opt_.antialias && !opt_.preview_mode),
+      direct_(!antialias_ && pass.target && pass.target->takes_pixels()),
+      per_pixel_x_(antialias_ ? opt_.oversample_x : 1),
+      per_pixel_y_(antialias_ ? opt_.oversample_y : 1),
+      rows_({.width = pass_.size.width * per_pixel_x_,
+             .height = pass_.size.height * per_pixel_y_,
+             .whole_depths = opt_.zbuffer_cheap}),
       far_(rows_.whole_depths ? kFarthestWhole : kFarthest),
-      patches_({rows_.width, rows_.height, per_pixel_x_, per_pixel_y_}) {
+      patches_(pass, {rows_.width, rows_.height, per_pixel_x_, per_pixel_y_}) {
   // An odd number, so that the samples above each other do not compete for the same cache lines.
   rows_.groups = (rows_.width + kLanes - 1) / kLanes | 1;
   samples_.resize(static_cast<size_t>(rows_.groups) * rows_.height, {lanes(far_), Mask{}});
   rows_.first = samples_.data();
   row_.resize(rows_.groups * kLanes);
-  if (!direct_ && !qv_current_scene->quiet) {
+  if (!direct_ && !g_scene->quiet) {
     report(Severity::info, "INFO_ZBUF_PATIENT", "open_zbuffer()");
   }
 }
 
-// --- drawing
-// -----------------------------------------------------------------------------------------
+// --- drawing -------------------------------------------------------------------------------------
 
 void PolygonBuffer::draw(const ScreenPolygon &polygon) {
-  if (!qv_current_scene->opt.transparency) {
+  if (!opt_.transparency) {
     for (int i = 0; i < polygon.poly.num_colours; ++i) polygon.poly.colours[i].a = 1;
   }
-  const Code shading = shading_in_force(polygon.surface);
+  const Code shading = shading_in_force(opt_, polygon.surface);
   place_vertices(polygon, shading == tok::OFF);
   switch (shading) {
     case tok::OFF:
@@ -120,18 +120,17 @@ void PolygonBuffer::fill_smooth(const ScreenPolygon &polygon) {
   const QvPipePoly &poly = polygon.poly;
   const bool one_colour = poly.single_value_flags & kOneColour;
   Owner colour = one_colour ? patches_.plain(poly.colours[0]) : Patches::kNobody;
-  patches_.set_material({&polygon.surface, polygon.instance, polygon.texture_kinds});
+  patches_.set_material({&polygon.surface, &polygon.place, polygon.finish});
   for (const TriangleGradients &triangle : triangles_) {
     if (!one_colour) {
       colour = patches_.next_blend();
       patches_.add_blend(triangle, poly.colours);
     }
-    patches_.add_lit(triangle, poly.vertices, poly.normals, colour);
+    patches_.add_lit(triangle, poly, colour);
   }
 }
 
-// --- the way out
-// -------------------------------------------------------------------------------------
+// --- the way out ---------------------------------------------------------------------------------
 
 const QvRgba *PolygonBuffer::shaded_row(int row) {
   const size_t begin = static_cast<size_t>(rows_.groups) * kLanes * row;
@@ -152,8 +151,7 @@ void PolygonBuffer::send_pixels() {
     patches_.shade_row(groups, begin, end, row, row_.data());
     for (int x = begin * kLanes; x < end * kLanes; ++x) {
       if (groups[x / kLanes].owner[x % kLanes] == Patches::kNobody) continue;
-      qv_current_colour = row_[x];
-      set_pixel(x, row, 1, false);
+      pass_.target->pixel(x, row, row_[x]);
     }
     for (int i = begin; i < end; ++i) groups[i].owner = Mask{};
   }
@@ -179,13 +177,13 @@ void PolygonBuffer::send_rows() {
   } else if (!direct_) {
     for (int row = rows_.height - 1; row >= 0; --row) {
       poll_user_abort("Zbuf_Check_For_User_Abort()");
-      DrawScanLine(row, row, shaded_row(row));
+      pass_.put_out(row, row, shaded_row(row));
     }
   }
 }
 
 void PolygonBuffer::send_filtered_rows() {
-  const int width = qv_render_state.x_resolution, height = qv_render_state.y_resolution;
+  const int width = pass_.size.width, height = pass_.size.height;
   const SampleFilter across(width, per_pixel_x_), down(height, per_pixel_y_);
 
   // The rows of samples that one row of pixels is made of, filtered across.
@@ -219,15 +217,14 @@ void PolygonBuffer::send_filtered_rows() {
       const QvRgba *samples = filtered_row(sample_row);
       for (int x = 0; x < width; ++x) add(pixels[x], samples[x], weight);
     }
-    DrawScanLine(row, row, pixels.data());
+    pass_.put_out(row, row, pixels.data());
   }
 }
 
 void PolygonBuffer::write_depth_map(const std::string &file_name) const {
   const char *caller = "close_zbuffer_pixel_buf()";
-  QV_Printf("\n\nWriting out depth map to file '%s'\n", file_name.c_str());
-  File file =
-      QV_Search_Open_File(file_name, "wb", qv_current_scene->opt.confirm_overwrites, nullptr);
+  print_text("\n\nWriting out depth map to file '%s'\n", file_name.c_str());
+  File file = open_file(file_name, "wb", opt_.confirm_overwrites, nullptr);
   if (!file) {
     report(Severity::error, "OUTERR_FILE_OPEN_WRITE", caller, "depth map", file_name);
     return;
@@ -250,14 +247,14 @@ void PolygonBuffer::write_depth_map(const std::string &file_name) const {
   }
 }
 
-// --- the method
-// --------------------------------------------------------------------------------------
+// --- the method ----------------------------------------------------------------------------------
 
 namespace {
 
 class ZBuffer : public RenderMethod {
  public:
-  ZBuffer() : buffer_(PolygonBuffer::Order::by_depth) {
+  explicit ZBuffer(RenderPass &pass)
+      : RenderMethod(pass), buffer_(pass, PolygonBuffer::Order::by_depth) {
     report(Severity::info, "INFO_ZBUF_ALLOC", "open_zbuffer()");
   }
 
@@ -265,7 +262,7 @@ class ZBuffer : public RenderMethod {
 
   void finish() override {
     buffer_.send_rows();
-    const SceneOptions &opt = qv_current_scene->opt;
+    const SceneOptions &opt = pass_.options;
     if (opt.depth_map_enabled) buffer_.write_depth_map(opt.depth_map_file);
     report(Severity::info, "INFO_ZBUF_CLOSED", "close_zbuffer()");
   }
@@ -276,8 +273,8 @@ class ZBuffer : public RenderMethod {
 
 }  // namespace
 
-std::unique_ptr<RenderMethod> make_zbuffer() {
-  return std::make_unique<ZBuffer>();
+std::unique_ptr<RenderMethod> make_zbuffer(RenderPass &pass) {
+  return std::make_unique<ZBuffer>(pass);
 }
 
 }  // namespace qv

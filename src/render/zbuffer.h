@@ -1,11 +1,10 @@
-// The samples that the z-buffer and the painter's method draw polygons into, and their way from
-// there to the output device.
+// The samples that the z-buffer and the painter's method draw polygons into, and their way out
+// of there.
 #pragma once
 
 #include <string>
 
 #include "render/fill.h"
-#include "render/pass.h"
 #include "render/patches.h"
 
 namespace qv {
@@ -18,12 +17,12 @@ class PolygonBuffer {
   /// When the patches take more memory than this, colours are worked out early and kept instead.
   static constexpr size_t kMostPatchBytes = size_t{256} << 20;
 
-  /// For an image of the output's size, with the options as they are now.
-  explicit PolygonBuffer(Order order, size_t most_patch_bytes = kMostPatchBytes);
+  /// For an image of the pass's size.
+  PolygonBuffer(RenderPass &pass, Order order, size_t most_patch_bytes = kMostPatchBytes);
 
   /// Draws a polygon as its shading asks for. It is cut into a fan around its last vertex.
   void draw(const ScreenPolygon &polygon);
-  /// Hands the image to the output device.
+  /// Hands the image to the pass.
   void send_rows();
   void write_depth_map(const std::string &file_name) const;
 
@@ -38,7 +37,7 @@ class PolygonBuffer {
   void fill_unshaded(const ScreenPolygon &polygon);
   void draw_outline(const QvRgba &colour);
 
-  /// Sends the polygon's visible samples to the devices at once.
+  /// Sends the polygon's visible samples at once.
   void send_pixels();
   /// Works out the colours of all samples, so that their patches can go.
   void finish_samples();
@@ -46,10 +45,12 @@ class PolygonBuffer {
   const QvRgba *shaded_row(int row);
   void send_filtered_rows();
 
+  RenderPass &pass_;
+  const SceneOptions &opt_;
   const Order order_;
   const size_t most_patch_bytes_;
   const bool antialias_;
-  const bool direct_;  ///< every device takes single pixels, and they need no filter
+  const bool direct_;  ///< the target takes single pixels, and they need no filter
   const int per_pixel_x_, per_pixel_y_;
   SampleRows rows_;
   float far_;  ///< the depth of what is farthest away

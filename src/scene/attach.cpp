@@ -10,14 +10,14 @@ namespace {
 
 struct Attachment {
   HierarchyNode *parent = nullptr;
-  QvInstance *child = nullptr;
+  Instance *child = nullptr;
 };
 
 /// The two nodes, or null ones after a report.
 Attachment find_attachment(const char *caller, Code parent_kind, std::string_view parent_name,
                            std::string_view child_name) {
-  QvScene &scene = *qv_current_scene;
-  QvInstance *child = scene.instances.find(child_name);
+  Scene &scene = *g_scene;
+  Instance *child = scene.instances.find(child_name);
   if (child && child == scene.world) {
     report(Severity::error, "ERR_CHILD_WORLD", caller);
     return {};
@@ -27,11 +27,11 @@ Attachment find_attachment(const char *caller, Code parent_kind, std::string_vie
     return {};
   }
   if (parent_kind == tok::INSTANCE) {
-    QvInstance *parent = scene.instances.find(parent_name);
+    Instance *parent = scene.instances.find(parent_name);
     if (parent) return {parent, child};
     report(Severity::error, "ERR_FIND_PARENT_INST", caller, parent_name);
   } else {
-    QvObject *parent = scene.objects.find(parent_name);
+    Object *parent = scene.objects.find(parent_name);
     if (parent) return {parent, child};
     report(Severity::error, "ERR_FIND_PARENT_OBJ", caller, parent_name);
   }
@@ -40,7 +40,7 @@ Attachment find_attachment(const char *caller, Code parent_kind, std::string_vie
 
 /// True when the node hangs below the instance, also by way of master objects. Looks upwards, where
 /// the tree hardly branches.
-bool is_below(const HierarchyNode &node, const QvInstance &top) {
+bool is_below(const HierarchyNode &node, const Instance &top) {
   if (top.children.empty() && (!top.master || top.master->children.empty())) return false;
   std::vector<const HierarchyNode *> pending = {&node};
   std::unordered_set<const HierarchyNode *> objects_seen;
@@ -49,10 +49,10 @@ bool is_below(const HierarchyNode &node, const QvInstance &top) {
     pending.pop_back();
     if (current == &top) return true;
     if (!current->is_object()) {
-      const HierarchyNode *parent = static_cast<const QvInstance *>(current)->parent;
+      const HierarchyNode *parent = static_cast<const Instance *>(current)->parent;
       if (parent) pending.push_back(parent);
     } else if (objects_seen.insert(current).second) {
-      const QvObject *object = static_cast<const QvObject *>(current);
+      const Object *object = static_cast<const Object *>(current);
       pending.insert(pending.end(), object->instances.begin(), object->instances.end());
     }
   }
@@ -60,9 +60,9 @@ bool is_below(const HierarchyNode &node, const QvInstance &top) {
 }
 
 /// False after a report when the parent cannot take the child.
-bool can_attach(const char *caller, const HierarchyNode &parent, const QvInstance &child) {
+bool can_attach(const char *caller, const HierarchyNode &parent, const Instance &child) {
   if (parent.is_object()) {
-    const QvObject &object = static_cast<const QvObject &>(parent);
+    const Object &object = static_cast<const Object &>(parent);
     if (child.master == &object) {
       report(Severity::error, "ERR_ATTACH_OBJECT_ERR", caller, child.name, object.name);
     } else if (!object.primitives.empty()) {
@@ -76,7 +76,7 @@ bool can_attach(const char *caller, const HierarchyNode &parent, const QvInstanc
   }
   if (&parent == &child) {
     report(Severity::error, "ERR_ATTACH_INST_ERR", caller, child.name);
-  } else if (static_cast<const QvInstance &>(parent).master) {
+  } else if (static_cast<const Instance &>(parent).master) {
     report(Severity::error, "ERR_ATTACH_EMPTY_INST", caller, child.name, parent.name);
   } else if (is_below(parent, child)) {
     report(Severity::error, "ERR_ATTACH_PARENT_LOOP1", caller, child.name, parent.name);
@@ -86,37 +86,37 @@ bool can_attach(const char *caller, const HierarchyNode &parent, const QvInstanc
   return false;
 }
 
-void link(HierarchyNode &parent, QvInstance &child) {
+void link(HierarchyNode &parent, Instance &child) {
   parent.children.add(child);
   child.parent = &parent;
-  qv_current_scene->change_bits |= QvScene::kHierarchyChanged;
+  g_scene->change_bits |= Scene::kHierarchyChanged;
 }
 
-void unlink(QvInstance &child) {
+void unlink(Instance &child) {
   child.parent->children.remove(child);
   child.parent = nullptr;
-  qv_current_scene->change_bits |= QvScene::kHierarchyChanged;
+  g_scene->change_bits |= Scene::kHierarchyChanged;
 }
 
 /// How a node stands in the world.
 struct Place {
   QdMatrix matrix;
-  Surface_Type *surface;  ///< in force
+  Surface *surface;  ///< in force
   bool in_selection = false;
 };
 
-Surface_Type *own_surface(const QvInstance &instance) {
+Surface *own_surface(const Instance &instance) {
   if (!instance.surface && instance.master) return instance.master->surface.get();
   return instance.surface.get();
 }
 
-Place place_in_world(const QvInstance &instance) {
-  QvWalkState state;
+Place place_in_world(const Instance &instance) {
+  WalkState state;
   if (find_in_tree(instance, state)) {
     return {state.world_matrix(), state.surface, state.in_selection};
   }
-  Surface_Type *surface = own_surface(instance);
-  return {instance.matrix, surface ? surface : &qv_current_scene->surfaces.front()};
+  Surface *surface = own_surface(instance);
+  return {instance.matrix, surface ? surface : &g_scene->surfaces.front()};
 }
 
 }  // namespace
@@ -136,9 +136,9 @@ bool attach_child(Code parent_kind, std::string_view parent_name, std::string_vi
 
 bool detach_child(std::string_view child_name) {
   const char *caller = "detach_child()";
-  QvInstance *child = find_instance(child_name);
+  Instance *child = find_instance(child_name);
   if (!child) return false;
-  if (child == qv_current_scene->world) {
+  if (child == g_scene->world) {
     report(Severity::error, "ERR_CHILD_WORLD", caller);
     return false;
   }
@@ -160,31 +160,30 @@ std::optional<InstanceMove> move_instance(std::string_view child_name, std::stri
   Place parent_place;
   if (parent->is_object()) {
     // A master object has no one place in the world that the child could keep its own in.
-    Surface_Type *surface = parent->surface.get();
-    parent_place = {kIdentity, surface ? surface : &qv_current_scene->surfaces.front()};
+    Surface *surface = parent->surface.get();
+    parent_place = {kIdentity, surface ? surface : &g_scene->surfaces.front()};
     child->matrix = kIdentity;
   } else {
-    parent_place = place_in_world(static_cast<QvInstance &>(*parent));
+    parent_place = place_in_world(static_cast<Instance &>(*parent));
     QdMatrix inverse;
     // Below a parent that flattens everything, no matrix could keep the place.
     if (!matrix_invert(parent_place.matrix, inverse)) inverse = kIdentity;
     child->matrix = matrix_multiply(old_place.matrix, inverse);
-    qv_current_scene->change_bits |= QvScene::kTransformChanged;
+    g_scene->change_bits |= Scene::kTransformChanged;
   }
 
   if (child->parent) unlink(*child);
   link(*parent, *child);
-  const Surface_Type *inherited = parent_place.surface->pass_to_children
-                                      ? parent_place.surface
-                                      : &qv_current_scene->surfaces.front();
+  const Surface *inherited =
+      parent_place.surface->pass_to_children ? parent_place.surface : &g_scene->surfaces.front();
   if (old_place.surface != inherited && !own_surface(*child)) child->surface = old_place.surface;
   return InstanceMove{*child, *parent, old_place.in_selection, parent_place.in_selection};
 }
 
 void attach_camera(std::string_view camera_name, std::string_view instance_name) {
-  Camera_Type *camera = find_camera(camera_name);
+  Camera *camera = find_camera(camera_name);
   if (!camera) return;
-  QvInstance *instance = find_instance(instance_name);
+  Instance *instance = find_instance(instance_name);
   if (!instance) return;
   if (instance->master) {
     report(Severity::error, "ERR_ATTACH_CAM_EMPTY_INST", "Qv_Attach()", camera_name, instance_name,
@@ -195,7 +194,7 @@ void attach_camera(std::string_view camera_name, std::string_view instance_name)
 }
 
 void detach_camera(std::string_view camera_name) {
-  if (Camera_Type *camera = find_camera(camera_name)) camera->settings.attached_instance = nullptr;
+  if (Camera *camera = find_camera(camera_name)) camera->settings.attached_instance = nullptr;
 }
 
 }  // namespace qv

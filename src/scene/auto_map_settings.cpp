@@ -34,7 +34,7 @@ AutoMapParse read_antialias(Args &args, ReadEnabled read_enabled, ReadOversample
   }
 }
 
-AutoMapParse parse(Keyword sub_keyword, Args &args, QvAutoMapSettings &settings) {
+AutoMapParse parse(Keyword sub_keyword, Args &args, AutoMapSettings &settings) {
   switch (sub_keyword) {
     case kw_antialiasoverride:
       return more_if(args.parse_enabled(settings.antialias_override));
@@ -55,7 +55,7 @@ AutoMapParse parse(Keyword sub_keyword, Args &args, QvAutoMapSettings &settings)
     case kw_cullingoverride: {
       QdToken culling;
       if (!args.parse_token_list(culling, {qk_disabled, qk_back, qk_front, qk_off})) break;
-      settings.culling_override = Convert_CullingType_To_Short(culling);
+      settings.culling_override = culling_code(culling);
       return AutoMapParse::more;
     }
     case kw_framecount:
@@ -71,12 +71,12 @@ AutoMapParse parse(Keyword sub_keyword, Args &args, QvAutoMapSettings &settings)
       return AutoMapParse::more;
     }
     default:
-      QV_Fatal_Default_Reached(args.caller());
+      report_unknown_code(args.caller());
   }
   return AutoMapParse::failed;
 }
 
-AutoMapParse retrieve(Keyword sub_keyword, Args &args, const QvAutoMapSettings &settings) {
+AutoMapParse retrieve(Keyword sub_keyword, Args &args, const AutoMapSettings &settings) {
   switch (sub_keyword) {
     case kw_antialiasoverride:
       return more_if(args.inquire_enabled(settings.antialias_override));
@@ -99,13 +99,13 @@ AutoMapParse retrieve(Keyword sub_keyword, Args &args, const QvAutoMapSettings &
             return true;
           });
     case kw_cullingoverride:
-      return more_if(args.answer(Convert_CullingType_To_QdToken(settings.culling_override)));
+      return more_if(args.answer(culling_token(settings.culling_override)));
     case kw_framecount:
       return more_if(args.answer<QdInt>(settings.frame_count));
     case kw_imageresolution:
       return more_if(args.answer<QdInt>(settings.image_resolution));
     default:
-      QV_Fatal_Default_Reached(args.caller());
+      report_unknown_code(args.caller());
   }
   return AutoMapParse::failed;
 }
@@ -134,14 +134,13 @@ bool parse_oversample(Args &args, int16_t &x, int16_t &y) {
   return true;
 }
 
-AutoMapParse QV_Parse_Common_AutoEnvMap_Params(QdToken sub_keyword, Args &args,
-                                               QvAutoMapSettings &settings) {
+AutoMapParse parse_auto_map_setting(QdToken sub_keyword, Args &args, AutoMapSettings &settings) {
   return as_caller("QV_Parse_Common_AutoEnvMap_Params()", args,
                    [&] { return parse(keyword_of(sub_keyword), args, settings); });
 }
 
-AutoMapParse QV_Retrieve_Common_AutoEnvMap_Params(QdToken sub_keyword, Args &args,
-                                                  const QvAutoMapSettings &settings) {
+AutoMapParse answer_auto_map_setting(QdToken sub_keyword, Args &args,
+                                     const AutoMapSettings &settings) {
   return as_caller("QV_Retrieve_Common_AutoEnvMap_Params()", args,
                    [&] { return retrieve(keyword_of(sub_keyword), args, settings); });
 }

@@ -16,12 +16,11 @@ enum class AutoMapParse {
 };
 
 /// Reads the values of a sub-keyword into the settings.
-AutoMapParse QV_Parse_Common_AutoEnvMap_Params(QdToken sub_keyword, Args &args,
-                                               QvAutoMapSettings &settings);
+AutoMapParse parse_auto_map_setting(QdToken sub_keyword, Args &args, AutoMapSettings &settings);
 
 /// Answers a sub-keyword.
-AutoMapParse QV_Retrieve_Common_AutoEnvMap_Params(QdToken sub_keyword, Args &args,
-                                                  const QvAutoMapSettings &settings);
+AutoMapParse answer_auto_map_setting(QdToken sub_keyword, Args &args,
+                                     const AutoMapSettings &settings);
 
 /// Reads two oversampling factors. One below 1 is reported, and both stay as they were.
 bool parse_oversample(Args &args, int16_t &x, int16_t &y);

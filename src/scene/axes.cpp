@@ -14,15 +14,15 @@ QdVector row(const QdMatrix &m, int i) {
 }
 
 void list_flag(const char *name, bool flag) {
-  QV_Printf("\t\t\t'%s' flag is %s\n", name, on_off(flag));
+  print_text("\t\t\t'%s' flag is %s\n", name, on_off(flag));
 }
 
 }  // namespace
 
-void compute_object_axes(QvObject &object, bool force) {
+void compute_object_axes(Object &object, bool force) {
   if (!force && object.axes.axes_valid && object.axes.origin_valid) return;
   object.axes = kInitialAxes;
-  const std::optional<QvBoundingBox> box = object_bounds(object);
+  const std::optional<BoundingBox> box = object_bounds(object);
   if (!box) return;
   const auto &[low, high] = *box;
   const QdVector centre = (low + high) * 0.5f;
@@ -35,16 +35,16 @@ void compute_object_axes(QvObject &object, bool force) {
 void list_axes(const QdAxes &axes) {
   const char *const rows[] = {"X axis", "Y axis", "Z axis", "Origin"};
   for (int i = 0; i < 4; ++i) {
-    QV_Printf("\t\t\t%s = ", rows[i]);
+    print_text("\t\t\t%s = ", rows[i]);
     print_vector(row(axes.frame, i), true);
   }
-  QV_Printf("\t\t\tScale = %g\n", axes.scale);
+  print_text("\t\t\tScale = %g\n", axes.scale);
   list_flag("Axes valid", axes.axes_valid);
   list_flag("Origin valid", axes.origin_valid);
   list_flag("Aligned to Global Axes", axes.aligned_to_global_axes);
 }
 
-void QV_Write_BDF_QdAxis(BdfWriter &file, const QdAxes &axes) {
+void write_axes(BdfWriter &file, const QdAxes &axes) {
   const BdfWriter::Block block(file, 0x448);
   file.shorts(0x946, axes.axes_valid);
   file.shorts(0x948, axes.origin_valid);
@@ -53,7 +53,7 @@ void QV_Write_BDF_QdAxis(BdfWriter &file, const QdAxes &axes) {
   file.floats(0x94D, axes.scale);
 }
 
-bool QV_Read_BDF_QdAxis(BdfReader &file, QdAxes &axes) {
+bool read_axes(BdfReader &file, QdAxes &axes) {
   axes = kInitialAxes;
   return file.read_block("QV_Read_BDF_QdAxis()", 0x448, [&](uint16_t opcode) {
     switch (opcode) {

@@ -7,7 +7,7 @@ namespace qv {
 
 void list_axes(const QdAxes &axes);
 
-void QV_Write_BDF_QdAxis(BdfWriter &file, const QdAxes &axes);
-bool QV_Read_BDF_QdAxis(BdfReader &file, QdAxes &axes);
+void write_axes(BdfWriter &file, const QdAxes &axes);
+bool read_axes(BdfReader &file, QdAxes &axes);
 
 }  // namespace qv

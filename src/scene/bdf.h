@@ -8,7 +8,7 @@
 //
 // and read as
 //
-//   return file.read_block("QV_Read_BDF_Rectangle()", 0x420, [&](uint16_t opcode) {
+//   return file.read_block("read_rectangle()", 0x420, [&](uint16_t opcode) {
 //     switch (opcode) {
 //       case 0x8ad: width = file.read_float(); return true;
 //     }
@@ -76,7 +76,7 @@ class BdfWriter {
   void string(uint16_t opcode, std::string_view text);
   void raw(uint16_t opcode, std::span<const std::byte> bytes);
   void matrix(uint16_t opcode, const QdMatrix &m);
-  void bounding_box(const std::optional<QvBoundingBox> &box);  ///< nothing for an absent box
+  void bounding_box(const std::optional<BoundingBox> &box);  ///< nothing for an absent box
 
   // Bodies of packets whose header the caller writes.
   void header(uint16_t opcode, int64_t length);
@@ -196,7 +196,7 @@ class BdfReader {
   std::string read_string();
   std::vector<std::byte> read_raw();
   QdMatrix read_matrix();
-  QvBoundingBox read_bounding_box();
+  BoundingBox read_bounding_box();
   /// Fail the read, after a report, unless the stored count is the one expected.
   std::vector<uint16_t> read_compressed_shorts(size_t expected);
   std::vector<QdVector> read_compressed_vertices(size_t expected);
@@ -247,25 +247,25 @@ class BdfReader {
 // A writer that hands in another token than those of the format is an internal error. For a code
 // that the format does not know the answer is 0, which no token is; an unknown filter is DISABLED.
 
-uint16_t Convert_FilterType_To_BDF_Token(Code filter);
-Code Convert_FilterType_From_BDF_Token(uint16_t code);
-uint16_t Convert_ImageFileType_To_BDF_Token(Code type);
-Code Convert_ImageFileType_From_BDF_Token(uint16_t code);
-uint16_t Convert_CullingType_To_BDF_Token(Code culling);
-Code Convert_CullingType_From_BDF_Token(uint16_t code);
+uint16_t filter_to_file_code(Code filter);
+Code filter_from_file_code(uint16_t code);
+uint16_t image_type_to_file_code(Code type);
+Code image_type_from_file_code(uint16_t code);
+uint16_t culling_to_file_code(Code culling);
+Code culling_from_file_code(uint16_t code);
 /// TYPE1 to TYPE10, or OFF.
-uint16_t Convert_TYPEx_To_BDF_Token(Code type);
-Code Convert_TYPEx_From_BDF_Token(uint16_t code);
+uint16_t type_to_file_code(Code type);
+Code type_from_file_code(uint16_t code);
 
 // --- names that clash and references that wait ---------------------------------------------------
 
 /// A free name made from one that is taken ("box#2"); later references to it are translated.
-std::string QV_BDF_MakeNameUnique(Code kind, std::string_view name);
-void QV_BDF_TranslateNameAlloc(Code kind, std::string_view name, std::string_view unique_name);
-std::string QV_BDF_TranslateName(Code kind, std::string_view name);
-std::string QV_BDF_UntranslateName(Code kind, std::string_view unique_name);
+std::string make_name_unique(Code kind, std::string_view name);
+void add_translation(Code kind, std::string_view name, std::string_view unique_name);
+std::string translate_name(Code kind, std::string_view name);
+std::string untranslate_name(Code kind, std::string_view unique_name);
 /// Forgets the translations and the numbering of names.
-void QV_BDF_Free_Translations();
+void forget_translations();
 
 enum class Resolve : uint16_t {
   instance_below_object = 0,
@@ -279,11 +279,11 @@ enum class Resolve : uint16_t {
   cubemap_disabled = 8
 };
 /// Queues a reference to an entity that may come later in the file.
-void QV_BDF_AddResolveInfo(Resolve kind, std::string_view referring, std::string_view first,
-                           std::string_view second = {});
+void queue_reference(Resolve kind, std::string_view referring, std::string_view first,
+                     std::string_view second = {});
 /// Resolves the queued references in their order.
-void QV_BDF_ResolveData();
-void QV_BDF_Free_ResolveInfo();
+void resolve_references();
+void forget_references();
 
 // --- files ---------------------------------------------------------------------------------------
 
@@ -307,11 +307,12 @@ enum : uint32_t {
   kBdfUserData = 0x200
 };
 
-// --- the blocks of a file: the others are declared with their entities ------------------------------
+// --- the blocks of a file: the others are declared with their entities
+// ------------------------------
 
 void write_bdf_objects(BdfWriter &file, const BdfSelection &selection);
-/// Reads one primitive's block into the object being defined. `opcode` opened it; false with `known`
-/// false when no primitive has that opcode.
+/// Reads one primitive's block into the object being defined. `opcode` opened it; false with
+/// `known` false when no primitive has that opcode.
 using ReadPrimitive = bool (*)(BdfReader &file, uint16_t opcode, bool &known);
 bool read_bdf_object(BdfReader &file, ReadPrimitive read_primitive);
 void write_bdf_instances(BdfWriter &file, const BdfSelection &selection);

@@ -25,7 +25,7 @@ uint16_t code_of(const Code (&table)[N], Code token) {
 template <size_t N>
 uint16_t code_of(const Code (&table)[N], Code token, const char *caller) {
   const uint16_t code = code_of(table, token);
-  if (code == N) QV_Fatal_Default_Reached(caller);
+  if (code == N) report_unknown_code(caller);
   return code;
 }
 
@@ -36,31 +36,31 @@ Code token_of(const Code (&table)[N], uint16_t code, Code otherwise = 0) {
 
 }  // namespace
 
-uint16_t Convert_FilterType_To_BDF_Token(Code filter) {
+uint16_t filter_to_file_code(Code filter) {
   return code_of(kFilters, filter);
 }
-Code Convert_FilterType_From_BDF_Token(uint16_t code) {
+Code filter_from_file_code(uint16_t code) {
   return token_of(kFilters, code, tok::DISABLED);
 }
 
-uint16_t Convert_ImageFileType_To_BDF_Token(Code type) {
+uint16_t image_type_to_file_code(Code type) {
   return code_of(kImageFileTypes, type, "Convert_ImageFileType_To_BDF_Token()");
 }
-Code Convert_ImageFileType_From_BDF_Token(uint16_t code) {
+Code image_type_from_file_code(uint16_t code) {
   return token_of(kImageFileTypes, code);
 }
 
-uint16_t Convert_CullingType_To_BDF_Token(Code culling) {
+uint16_t culling_to_file_code(Code culling) {
   return code_of(kCullings, culling, "Convert_CullingType_To_BDF_Token()");
 }
-Code Convert_CullingType_From_BDF_Token(uint16_t code) {
+Code culling_from_file_code(uint16_t code) {
   return token_of(kCullings, code);
 }
 
-uint16_t Convert_TYPEx_To_BDF_Token(Code type) {
+uint16_t type_to_file_code(Code type) {
   return code_of(kTypes, type, "Convert_TYPEx_To_BDF_Token()");
 }
-Code Convert_TYPEx_From_BDF_Token(uint16_t code) {
+Code type_from_file_code(uint16_t code) {
   return token_of(kTypes, code);
 }
 

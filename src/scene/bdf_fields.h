@@ -55,18 +55,12 @@ class BdfFieldWriter {
   void matrix(uint16_t opcode, const std::optional<QdMatrix> &value) {
     if (value) file_.matrix(opcode, *value);
   }
-  void culling(uint16_t opcode, Code value) {
-    file_.shorts(opcode, Convert_CullingType_To_BDF_Token(value));
-  }
-  void sampling(uint16_t opcode, Code value) {
-    file_.shorts(opcode, Convert_FilterType_To_BDF_Token(value));
-  }
+  void culling(uint16_t opcode, Code value) { file_.shorts(opcode, culling_to_file_code(value)); }
+  void sampling(uint16_t opcode, Code value) { file_.shorts(opcode, filter_to_file_code(value)); }
   void image_type(uint16_t opcode, Code value) {
-    file_.shorts(opcode, Convert_ImageFileType_To_BDF_Token(value));
+    file_.shorts(opcode, image_type_to_file_code(value));
   }
-  void alpha_source(uint16_t opcode, Code value) {
-    file_.shorts(opcode, Convert_TYPEx_To_BDF_Token(value));
-  }
+  void alpha_source(uint16_t opcode, Code value) { file_.shorts(opcode, type_to_file_code(value)); }
   /// A token that has no code is written as the `otherwise` one.
   void code(uint16_t opcode, Code value, FileCodes codes, Code otherwise) {
     auto found = std::find(codes.begin(), codes.end(), value);
@@ -136,16 +130,16 @@ class BdfFieldReader {
     if (at(opcode)) field = file_.read_matrix();
   }
   void culling(uint16_t opcode, Code &field) {
-    if (at(opcode)) set_code(field, Convert_CullingType_From_BDF_Token(file_.read_short()));
+    if (at(opcode)) set_code(field, culling_from_file_code(file_.read_short()));
   }
   void sampling(uint16_t opcode, Code &field) {
-    if (at(opcode)) field = Convert_FilterType_From_BDF_Token(file_.read_short());
+    if (at(opcode)) field = filter_from_file_code(file_.read_short());
   }
   void image_type(uint16_t opcode, Code &field) {
-    if (at(opcode)) set_code(field, Convert_ImageFileType_From_BDF_Token(file_.read_short()));
+    if (at(opcode)) set_code(field, image_type_from_file_code(file_.read_short()));
   }
   void alpha_source(uint16_t opcode, Code &field) {
-    if (at(opcode)) set_code(field, Convert_TYPEx_From_BDF_Token(file_.read_short()));
+    if (at(opcode)) set_code(field, type_from_file_code(file_.read_short()));
   }
   void code(uint16_t opcode, Code &field, FileCodes codes, Code) {
     if (!at(opcode)) return;

@@ -29,7 +29,7 @@ void cube_map_fields(auto &f, auto &map) {
 template <class Map, class Fields>
 void write_automap(BdfWriter &file, uint16_t opcode, const Map &map, Fields fields) {
   const BdfWriter::Block block(file, opcode);
-  for (const QvInstance *disabled : map.disabled_instances) {
+  for (const Instance *disabled : map.disabled_instances) {
     const BdfWriter::Block entry(file, 1104);
     file.string(17, disabled->name);
   }
@@ -37,7 +37,7 @@ void write_automap(BdfWriter &file, uint16_t opcode, const Map &map, Fields fiel
   fields(writer, map);
 }
 
-void write_instance(BdfWriter &file, const QvInstance &instance) {
+void write_instance(BdfWriter &file, const Instance &instance) {
   const BdfWriter::Block block(file, 1052);
   file.string(17, instance.name);
   file.string(6, instance.master ? std::string_view(instance.master->name) : "");
@@ -49,9 +49,9 @@ void write_instance(BdfWriter &file, const QvInstance &instance) {
   write_node_surface(file, instance);
   file.shorts(2345, instance.casts_shadows ? kCastsShadows : 0, instance.shadowed ? kShadowed : 0,
               instance.hidden ? kHidden : 0, instance.inherit_hidden ? kInheritHidden : 0);
-  file.shorts(2029, Convert_CullingType_To_BDF_Token(instance.culling_override));
+  file.shorts(2029, culling_to_file_code(instance.culling_override));
   file.shorts(20, instance.opened);
-  for (const QvDisabledLight &entry : instance.disabled_lights) {
+  for (const DisabledLight &entry : instance.disabled_lights) {
     const BdfWriter::Block light(file, 1014);
     file.string(9, entry.light->name);
     file.shorts(12, entry.illumination, entry.diffuse, entry.specular);
@@ -66,21 +66,21 @@ void write_instance(BdfWriter &file, const QvInstance &instance) {
 /// Everything that a block can change of "world", which is there before the file is read.
 class WorldBackup {
  public:
-  explicit WorldBackup(const QvInstance &world)
+  explicit WorldBackup(const Instance &world)
       : matrix_(world.matrix),
         surface_(world.surface),
         opened_(world.opened),
         axes_(world.axes),
         attributes_(world) {
-    if (world.projection) projection_ = std::make_unique<QvTxtrProjection>(*world.projection);
+    if (world.projection) projection_ = std::make_unique<TextureProjection>(*world.projection);
   }
-  void restore(QvInstance &world) {
+  void restore(Instance &world) {
     world.matrix = matrix_;
     world.surface = surface_;
     world.opened = opened_;
     world.axes = axes_;
     world.projection = std::move(projection_);
-    static_cast<QvInstanceAttributes &>(world) = attributes_;
+    static_cast<InstanceAttributes &>(world) = attributes_;
   }
 
  private:
@@ -88,8 +88,8 @@ class WorldBackup {
   SurfaceRef surface_;
   bool opened_;
   QdAxes axes_;
-  std::unique_ptr<QvTxtrProjection> projection_;
-  QvInstanceAttributes attributes_;
+  std::unique_ptr<TextureProjection> projection_;
+  InstanceAttributes attributes_;
 };
 
 class InstanceReader {
@@ -137,21 +137,21 @@ class InstanceReader {
   void create(const std::string &master) {
     if (name_ == kWorld) {
       if (!master.empty()) return refuse();
-      instance_ = qv_current_scene->world;
+      instance_ = g_scene->world;
       world_backup_.emplace(*instance_);
       instance_->opened = true;
       return;
     }
-    if (qv_current_scene->instances.find(name_)) {
-      name_ = QV_BDF_MakeNameUnique(tok::INSTANCE, name_);
+    if (g_scene->instances.find(name_)) {
+      name_ = make_name_unique(tok::INSTANCE, name_);
     }
     instance_ = master.empty() ? create_null_instance(name_)
-                               : add_instance(QV_BDF_TranslateName(tok::OBJECT, master), name_);
+                               : add_instance(translate_name(tok::OBJECT, master), name_);
     if (!instance_) file_.abandon_block();
   }
 
   bool read_setting(uint16_t opcode) {
-    QvInstance &instance = *instance_;
+    Instance &instance = *instance_;
     switch (opcode) {
       case 18:
         parent_ = file_.read_string();
@@ -186,7 +186,7 @@ class InstanceReader {
   }
 
   void read_flags() {
-    QvInstance &instance = *instance_;
+    Instance &instance = *instance_;
     instance.casts_shadows = file_.read_flag();
     instance.shadowed = file_.read_flag();
     instance.hidden = file_.read_flag();
@@ -199,7 +199,7 @@ class InstanceReader {
     return file_.read_block(kCaller, 1014, [&](uint16_t opcode) {
       switch (opcode) {
         case 9:
-          entry.light = QV_BDF_TranslateName(tok::LIGHT, file_.read_string());
+          entry.light = translate_name(tok::LIGHT, file_.read_string());
           return true;
         case 12:
           for (bool &on : entry.on) on = file_.read_flag();
@@ -237,20 +237,20 @@ class InstanceReader {
         if (!entry->on[i]) change_disabled_light(*instance_, entry->light, kComponents[i], false);
       }
     }
-    if (parent_kind_ && !world_backup_) QV_BDF_AddResolveInfo(*parent_kind_, name, parent_);
+    if (parent_kind_ && !world_backup_) queue_reference(*parent_kind_, name, parent_);
     queue_disabled(Resolve::reflectmap_disabled, reflect_disabled_);
     queue_disabled(Resolve::cubemap_disabled, cube_disabled_);
   }
 
   void queue_disabled(Resolve kind, const std::vector<std::string> &names) {
     for (auto name = names.rbegin(); name != names.rend(); ++name) {
-      QV_BDF_AddResolveInfo(kind, instance_->name, *name);
+      queue_reference(kind, instance_->name, *name);
     }
   }
 
   BdfReader &file_;
   std::string name_;
-  QvInstance *instance_ = nullptr;
+  Instance *instance_ = nullptr;
   std::optional<WorldBackup> world_backup_;
   std::string parent_;
   std::optional<Resolve> parent_kind_;
@@ -262,8 +262,8 @@ class InstanceReader {
 
 void write_bdf_instances(BdfWriter &file, const BdfSelection &selection) {
   // Without objects there is nothing to see, and no instance is kept.
-  if (qv_current_scene->objects.empty()) return;
-  write_selected(file, selection, qv_current_scene->instances, find_instance, write_instance);
+  if (g_scene->objects.empty()) return;
+  write_selected(file, selection, g_scene->instances, find_instance, write_instance);
 }
 
 bool read_bdf_instance(BdfReader &file) {

@@ -54,7 +54,7 @@ Suffixes g_suffixes;
 std::vector<Reference> g_references;
 
 bool is_taken(Code kind, const std::string &name) {
-  const QvScene &scene = *qv_current_scene;
+  const Scene &scene = *g_scene;
   switch (kind) {
     case tok::OBJECT:
       return scene.objects.find(name);
@@ -69,7 +69,7 @@ bool is_taken(Code kind, const std::string &name) {
     case tok::SURFACE:
       return scene.surfaces.find(name);
   }
-  QV_Fatal_Default_Reached("QV_BDF_MakeNameUnique()");
+  report_unknown_code("QV_BDF_MakeNameUnique()");
   return false;
 }
 
@@ -83,10 +83,10 @@ void resolve(const Reference &reference) {
   const auto &[kind, referring, first, second] = reference;
   switch (kind) {
     case Resolve::instance_below_object:
-      attach_child(tok::OBJECT, QV_BDF_TranslateName(tok::OBJECT, first), referring);
+      attach_child(tok::OBJECT, translate_name(tok::OBJECT, first), referring);
       return;
     case Resolve::instance_below_instance:
-      attach_child(tok::INSTANCE, QV_BDF_TranslateName(tok::INSTANCE, first), referring);
+      attach_child(tok::INSTANCE, translate_name(tok::INSTANCE, first), referring);
       return;
     case Resolve::camera_on_instance:
     case Resolve::camera_mirror_on_instance:
@@ -101,20 +101,20 @@ void resolve(const Reference &reference) {
       return;
     case Resolve::reflectmap_disabled:
     case Resolve::cubemap_disabled:
-      if (QvInstance *instance = find_instance(referring)) {
+      if (Instance *instance = find_instance(referring)) {
         change_disabled_instance(kind == Resolve::cubemap_disabled
                                      ? instance->auto_cube_map.disabled_instances
                                      : instance->auto_reflect_map.disabled_instances,
-                                 QV_BDF_TranslateName(tok::INSTANCE, first), false);
+                                 translate_name(tok::INSTANCE, first), false);
       }
       return;
   }
-  QV_Fatal_Default_Reached("QV_BDF_ResolveData()");
+  report_unknown_code("QV_BDF_ResolveData()");
 }
 
 }  // namespace
 
-std::string QV_BDF_MakeNameUnique(Code kind, std::string_view name) {
+std::string make_name_unique(Code kind, std::string_view name) {
   Key key{kind, std::string(name)};
   const std::string base(base_name(name));
   const auto candidate = [&](int suffix) { return base + '#' + std::to_string(suffix); };
@@ -134,43 +134,43 @@ std::string QV_BDF_MakeNameUnique(Code kind, std::string_view name) {
     suffix = first_free;
   }
   std::string unique_name = candidate(suffix);
-  QV_BDF_TranslateNameAlloc(kind, name, unique_name);
+  add_translation(kind, name, unique_name);
   *slot = {std::move(key), g_suffixes.next_stamp++, suffix};
   return unique_name;
 }
 
-void QV_BDF_TranslateNameAlloc(Code kind, std::string_view name, std::string_view unique_name) {
+void add_translation(Code kind, std::string_view name, std::string_view unique_name) {
   // The first entity of a name is the one that references mean.
   g_unique_names.try_emplace({kind, std::string(name)}, unique_name);
   g_file_names.try_emplace({kind, std::string(unique_name)}, name);
 }
 
-std::string QV_BDF_TranslateName(Code kind, std::string_view name) {
+std::string translate_name(Code kind, std::string_view name) {
   const auto found = g_unique_names.find({kind, std::string(name)});
   return found == g_unique_names.end() ? std::string(name) : found->second;
 }
 
-std::string QV_BDF_UntranslateName(Code kind, std::string_view unique_name) {
+std::string untranslate_name(Code kind, std::string_view unique_name) {
   const auto found = g_file_names.find({kind, std::string(unique_name)});
   return found == g_file_names.end() ? std::string(unique_name) : found->second;
 }
 
-void QV_BDF_Free_Translations() {
+void forget_translations() {
   g_unique_names.clear();
   g_file_names.clear();
   g_suffixes = {};
 }
 
-void QV_BDF_AddResolveInfo(Resolve kind, std::string_view referring, std::string_view first,
-                           std::string_view second) {
+void queue_reference(Resolve kind, std::string_view referring, std::string_view first,
+                     std::string_view second) {
   g_references.push_back({kind, std::string(referring), std::string(first), std::string(second)});
 }
 
-void QV_BDF_ResolveData() {
+void resolve_references() {
   for (const Reference &reference : g_references) resolve(reference);
 }
 
-void QV_BDF_Free_ResolveInfo() {
+void forget_references() {
   g_references.clear();
 }
 

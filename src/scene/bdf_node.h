@@ -8,7 +8,7 @@
 namespace qv {
 
 /// The surface that a name packet means; null after a report.
-Surface_Type *read_surface(BdfReader &file);
+Surface *read_surface(BdfReader &file);
 
 void write_node_surface(BdfWriter &file, const HierarchyNode &node);
 /// Texture projection and axes.

@@ -29,7 +29,7 @@ void projection_fields(auto &f, auto &projection) {
   f.real(2388, projection.w_length);
 }
 
-void write_object(BdfWriter &file, const QvObject &object) {
+void write_object(BdfWriter &file, const Object &object) {
   const BdfWriter::Block block(file, 1000);
   file.string(6, object.name);
   file.bounding_box(object.bounding_box);
@@ -48,7 +48,7 @@ void write_object(BdfWriter &file, const QvObject &object) {
 class Definition {
  public:
   Definition(BdfReader &file, ReadPrimitive read_primitive)
-      : file_(file), read_block_(read_primitive), scene_(*qv_current_scene) {}
+      : file_(file), read_block_(read_primitive), scene_(*g_scene) {}
   Definition(const Definition &) = delete;
   ~Definition() {
     if (is_open()) delete_object(close());
@@ -76,7 +76,7 @@ class Definition {
       file_.abandon_block();
       return true;
     }
-    if (scene_.objects.find(name)) name = QV_BDF_MakeNameUnique(tok::OBJECT, name);
+    if (scene_.objects.find(name)) name = make_name_unique(tok::OBJECT, name);
     object_ = add_object(name);
     scene_.defining_object = true;
     return true;
@@ -84,7 +84,7 @@ class Definition {
 
   /// A fatal report on the way may have ended the definition already.
   bool is_open() const { return object_ && scene_.object_being_defined == object_; }
-  QvObject &close() {
+  Object &close() {
     scene_.defining_object = false;
     scene_.object_being_defined = nullptr;
     scene_.current_primitive = nullptr;
@@ -110,8 +110,8 @@ class Definition {
     return read_node_setting(file_, opcode, *object_);
   }
 
-  std::optional<QvBoundingBox> read_box() {
-    const QvBoundingBox box = file_.read_bounding_box();
+  std::optional<BoundingBox> read_box() {
+    const BoundingBox box = file_.read_bounding_box();
     const QdVector extent = box.maximum - box.minimum;
     if (extent.x >= 0 && extent.y >= 0 && extent.z >= 0) return box;
     file_.report_bad_value();
@@ -125,7 +125,7 @@ class Definition {
         scene_.current_primitive->matrix = file_.read_matrix();
         return true;
       case 7:
-        if (Surface_Type *surface = read_surface(file_)) set_object_surface(*surface);
+        if (Surface *surface = read_surface(file_)) set_object_surface(*surface);
         return true;
       case 1072:
       case 1074:
@@ -141,9 +141,9 @@ class Definition {
 
   BdfReader &file_;
   const ReadPrimitive read_block_;
-  QvScene &scene_;
-  QvObject *object_ = nullptr;
-  std::optional<QvBoundingBox> bounding_box_;
+  Scene &scene_;
+  Object *object_ = nullptr;
+  std::optional<BoundingBox> bounding_box_;
   bool in_primitives_ = false;
 };
 
@@ -153,8 +153,8 @@ void SurfaceSwitch::write(BdfWriter &file) const {
   file.string(7, surface->name);
 }
 
-Surface_Type *read_surface(BdfReader &file) {
-  return find_surface_ptr(QV_BDF_TranslateName(tok::SURFACE, file.read_string()));
+Surface *read_surface(BdfReader &file) {
+  return find_surface_ptr(translate_name(tok::SURFACE, file.read_string()));
 }
 
 void write_node_surface(BdfWriter &file, const HierarchyNode &node) {
@@ -167,29 +167,29 @@ void write_node_blocks(BdfWriter &file, const HierarchyNode &node) {
     BdfFieldWriter fields(file);
     projection_fields(fields, *node.projection);
   }
-  QV_Write_BDF_QdAxis(file, node.axes);
+  write_axes(file, node.axes);
 }
 
 bool read_node_setting(BdfReader &file, uint16_t opcode, HierarchyNode &node) {
   switch (opcode) {
     case 7:
-      if (Surface_Type *surface = read_surface(file)) node.surface = surface;
+      if (Surface *surface = read_surface(file)) node.surface = surface;
       return true;
     case 1016:
-      if (!node.projection) node.projection = std::make_unique<QvTxtrProjection>();
+      if (!node.projection) node.projection = std::make_unique<TextureProjection>();
       return file.read_block("QV_Read_BDF_TxtrParameterization()", 1016, [&](uint16_t packet) {
         BdfFieldReader field(file, packet);
         projection_fields(field, *node.projection);
         return field.found();
       });
     case 1096:
-      return QV_Read_BDF_QdAxis(file, node.axes);
+      return read_axes(file, node.axes);
   }
   return false;
 }
 
 void write_bdf_objects(BdfWriter &file, const BdfSelection &selection) {
-  write_selected(file, selection, qv_current_scene->objects, find_object, write_object);
+  write_selected(file, selection, g_scene->objects, find_object, write_object);
 }
 
 bool read_bdf_object(BdfReader &file, ReadPrimitive read_primitive) {

@@ -16,24 +16,24 @@ constexpr size_t kLongestRun = 129;
 
 /// The developers' switch for a dump of all that is read.
 bool dumping() {
-  return qv_current_scene && qv_current_scene->opt.debug_selector == -777.0f &&
-         qv_current_scene->opt.display_mode == tok::DEBUG;
+  return g_scene && g_scene->opt.debug_selector == -777.0f &&
+         g_scene->opt.display_mode == tok::DEBUG;
 }
 
 void dump(size_t offset, int16_t value) {
-  QV_Printf("\tOffset %zx, Short: %u\n", offset, static_cast<uint16_t>(value));
+  print_text("\tOffset %zx, Short: %u\n", offset, static_cast<uint16_t>(value));
 }
 void dump(size_t offset, uint16_t value) {
   dump(offset, static_cast<int16_t>(value));
 }
 void dump(size_t offset, int32_t value) {
-  QV_Printf("\tOffset %zx, Long: %d\n", offset, value);
+  print_text("\tOffset %zx, Long: %d\n", offset, value);
 }
 void dump(size_t offset, float value) {
-  QV_Printf("\tOffset %zx, Float: %g\n", offset, value);
+  print_text("\tOffset %zx, Float: %g\n", offset, value);
 }
 void dump(size_t offset, double value) {
-  QV_Printf("\tOffset %zx, Double: %g\n", offset, value);
+  print_text("\tOffset %zx, Double: %g\n", offset, value);
 }
 void dump(size_t, int8_t) {}
 
@@ -64,12 +64,12 @@ bool BdfReader::read_header(Header &out) {
     reverse_bytes(out.length);
   }
   if (dumping()) {
-    QV_Printf("\t=============================================================\n");
+    print_text("\t=============================================================\n");
     if (out.length == -1) {
-      QV_Printf("Offset %zx: Packet BLOCK header : opcode = %d\n", position_, out.opcode);
+      print_text("Offset %zx: Packet BLOCK header : opcode = %d\n", position_, out.opcode);
     } else {
-      QV_Printf("\tOffset %zx: Packet DATA header : opcode = %d, length = %d\n", position_,
-                out.opcode, out.length);
+      print_text("\tOffset %zx: Packet DATA header : opcode = %d, length = %d\n", position_,
+                 out.opcode, out.length);
     }
   }
   current_ = out;
@@ -292,7 +292,7 @@ std::string BdfReader::read_string() {
   std::memcpy(text.data(), bytes_.data() + position_, text.size());
   position_ += text.size();
   text.resize(std::strlen(text.c_str()));  // a name ends at a zero byte
-  if (dumping()) QV_Printf("\tOffset %zx, String: '%s'\n", position_, text.c_str());
+  if (dumping()) print_text("\tOffset %zx, String: '%s'\n", position_, text.c_str());
   return text;
 }
 
@@ -303,7 +303,7 @@ std::vector<std::byte> BdfReader::read_raw() {
   wanted_ += bytes.size();
   if (!bytes.empty()) std::memcpy(bytes.data(), &bytes_[position_], bytes.size());
   position_ += bytes.size();
-  if (dumping()) QV_Printf("\tOffset %zx, Raw data packet\n", position_);
+  if (dumping()) print_text("\tOffset %zx, Raw data packet\n", position_);
   return bytes;
 }
 
@@ -314,7 +314,7 @@ QdMatrix BdfReader::read_matrix() {
   return m;
 }
 
-QvBoundingBox BdfReader::read_bounding_box() {
+BoundingBox BdfReader::read_bounding_box() {
   const QdVector minimum = read_vertex();
   return {minimum, read_vertex()};
 }

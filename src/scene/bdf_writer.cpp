@@ -104,7 +104,7 @@ void BdfWriter::matrix(uint16_t opcode, const QdMatrix &m) {
   put(m.m, sizeof m.m);
 }
 
-void BdfWriter::bounding_box(const std::optional<QvBoundingBox> &box) {
+void BdfWriter::bounding_box(const std::optional<BoundingBox> &box) {
   if (!box) return;
   header(2, 2 * (sizeof kFloatPrecision + sizeof(QdVector)));
   for (const QdVector &corner : {box->minimum, box->maximum}) {

@@ -6,17 +6,17 @@
 
 namespace qv {
 
-void update_bb(std::optional<QvBoundingBox> &box, const QdVector &point) {
+void update_bb(std::optional<BoundingBox> &box, const QdVector &point) {
   if (!box) box = {point, point};
   box->include(point);
 }
 
-void BB_Union(std::optional<QvBoundingBox> &target, const QvBoundingBox &source) {
+void unite(std::optional<BoundingBox> &target, const BoundingBox &source) {
   update_bb(target, source.minimum);
   update_bb(target, source.maximum);
 }
 
-std::array<QvPoint, 8> bbox_to_corners(const QvBoundingBox &box) {
+std::array<QvPoint, 8> bbox_to_corners(const BoundingBox &box) {
   const auto &[x0, y0, z0] = box.minimum;
   const auto &[x1, y1, z1] = box.maximum;
   return {{{x1, y1, z1, 1},
@@ -29,24 +29,24 @@ std::array<QvPoint, 8> bbox_to_corners(const QvBoundingBox &box) {
            {x1, y0, z1, 1}}};
 }
 
-void print_bounding_box(const std::optional<QvBoundingBox> &box) {
+void print_bounding_box(const std::optional<BoundingBox> &box) {
   if (!box) return;
-  QV_Printf("\t\t\tBounding box:\n\t\t\t\t");
+  print_text("\t\t\tBounding box:\n\t\t\t\t");
   print_vector(box->minimum, false);
-  QV_Printf(" to ");
+  print_text(" to ");
   print_vector(box->maximum, true);
 }
 
-QvBoundingBox transform_bb(const QvBoundingBox &box, const QdMatrix &m) {
+BoundingBox transform_bb(const BoundingBox &box, const QdMatrix &m) {
   auto corners = bbox_to_corners(box);
   transform_points(corners, m);
-  QvBoundingBox out = {xyz(corners[0]), xyz(corners[0])};
+  BoundingBox out = {xyz(corners[0]), xyz(corners[0])};
   for (const QvPoint &corner : corners) out.include(xyz(corner));
   return out;
 }
 
 bool set_object_bb(std::string_view object_name, const QdVector &minimum, const QdVector &maximum) {
-  QvObject *object = find_object(object_name);
+  Object *object = find_object(object_name);
   if (!object) return false;
   if (!(minimum.x <= maximum.x && minimum.y <= maximum.y && minimum.z <= maximum.z)) {
     report(Severity::error, "ERR_BB_MIN_MAX", "set_object_bb()");

@@ -9,7 +9,7 @@
 
 namespace qv {
 
-struct QvBoundingBox {
+struct BoundingBox {
   QdVector minimum, maximum;
 
   void include(const QdVector &p) {
@@ -29,8 +29,8 @@ struct QvBoundingBox {
 };
 
 /// The box of which two opposite corners are given, in any order.
-inline QvBoundingBox box_between(const QdVector &a, const QdVector &b) {
-  QvBoundingBox box = {a, a};
+inline BoundingBox box_between(const QdVector &a, const QdVector &b) {
+  BoundingBox box = {a, a};
   box.include(b);
   return box;
 }
@@ -39,14 +39,14 @@ inline QvBoundingBox box_between(const QdVector &a, const QdVector &b) {
 inline constexpr QdVector kNoBoxMinimum = {-FLT_MAX, -FLT_MAX, -FLT_MAX};
 
 /// Grows the box by a point; an absent box becomes the point.
-void update_bb(std::optional<QvBoundingBox> &box, const QdVector &point);
-void BB_Union(std::optional<QvBoundingBox> &target, const QvBoundingBox &source);
+void update_bb(std::optional<BoundingBox> &box, const QdVector &point);
+void unite(std::optional<BoundingBox> &target, const BoundingBox &source);
 
-std::array<QvPoint, 8> bbox_to_corners(const QvBoundingBox &box);
+std::array<QvPoint, 8> bbox_to_corners(const BoundingBox &box);
 /// Prints "Bounding box:" and the corners, indented; nothing for an absent box.
-void print_bounding_box(const std::optional<QvBoundingBox> &box);
+void print_bounding_box(const std::optional<BoundingBox> &box);
 /// The axis-aligned box around the transformed corners.
-QvBoundingBox transform_bb(const QvBoundingBox &box, const QdMatrix &m);
+BoundingBox transform_bb(const BoundingBox &box, const QdMatrix &m);
 
 /// Sets an object's box; false after a report when a minimum exceeds its maximum.
 bool set_object_bb(std::string_view object_name, const QdVector &minimum, const QdVector &maximum);

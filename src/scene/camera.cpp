@@ -7,7 +7,7 @@
 namespace qv {
 namespace {
 
-using Settings = Camera_Type::Settings;
+using Settings = Camera::Settings;
 
 constexpr std::string_view kDefault = "default";
 
@@ -26,20 +26,20 @@ bool is_window_size(float size) {
 
 // --- cameras of the scene -----------------------------------------------------------------------
 
-Camera_Type *alloc_camera(std::string_view name, const Settings &settings) {
-  NamedList<Camera_Type> &cameras = qv_current_scene->cameras;
+Camera *alloc_camera(std::string_view name, const Settings &settings) {
+  NamedList<Camera> &cameras = g_scene->cameras;
   if (cameras.find(name)) {
     report(Severity::error, "ERR_EXISTS_CAMERA", "alloc_camera()", name);
     return nullptr;
   }
-  Camera_Type &camera = cameras.add(std::string(name));
+  Camera &camera = cameras.add(std::string(name));
   camera.settings = settings;
   return &camera;
 }
 
 void store_camera(std::string_view name, Settings settings, bool activate) {
-  QvScene &scene = *qv_current_scene;
-  Camera_Type *camera = scene.cameras.find(name);
+  Scene &scene = *g_scene;
+  Camera *camera = scene.cameras.find(name);
   if (!check_eye(settings)) copy_eye(camera ? camera->settings : Settings(), settings);
   if (camera) {
     camera->settings = std::move(settings);
@@ -50,7 +50,7 @@ void store_camera(std::string_view name, Settings settings, bool activate) {
 }
 
 void create_default_camera() {
-  qv_current_scene->active_camera = alloc_camera(kDefault, {});
+  g_scene->active_camera = alloc_camera(kDefault, {});
 }
 
 void copy_camera(std::string_view source_name, std::string_view target_name) {
@@ -58,9 +58,9 @@ void copy_camera(std::string_view source_name, std::string_view target_name) {
     report(Severity::error, "ERR_COPY_CAMERA", "copy_camera()", source_name);
     return;
   }
-  const Camera_Type *source = find_camera(source_name);
+  const Camera *source = find_camera(source_name);
   if (!source) return;
-  if (Camera_Type *target = qv_current_scene->cameras.find(target_name)) {
+  if (Camera *target = g_scene->cameras.find(target_name)) {
     target->settings = source->settings;
   } else {
     alloc_camera(target_name, source->settings);
@@ -72,12 +72,12 @@ void delete_camera(std::string_view name) {
     report(Severity::error, "ERR_RM_DEF_CAMERA", "delete_camera()");
     return;
   }
-  Camera_Type *camera = find_camera(name);
+  Camera *camera = find_camera(name);
   if (!camera) return;
-  QvScene &scene = *qv_current_scene;
+  Scene &scene = *g_scene;
   if (scene.active_camera == camera) scene.active_camera = scene.cameras.find(kDefault);
-  for (QvLight &light : scene.lights) {
-    for (QvShadowMap &map : light.shadow_maps) {
+  for (Light &light : scene.lights) {
+    for (ShadowMap &map : light.shadow_maps) {
       if (map.camera == camera) map.camera = nullptr;
     }
   }
@@ -86,7 +86,7 @@ void delete_camera(std::string_view name) {
 
 // --- the window ---------------------------------------------------------------------------------
 
-bool set_camera_viewport(Settings &camera, const QvCameraViewport &viewport) {
+bool set_camera_viewport(Settings &camera, const Viewport &viewport) {
   constexpr char kCaller[] = "set_camera_viewport()";
   if (!(viewport.left < viewport.right)) {
     report(Severity::error, "ERR_VIEWP_UPPER_X", kCaller);
@@ -141,12 +141,12 @@ bool change_window_values(Settings &camera, Code kind, std::span<const float> va
 
 // --- jitter -------------------------------------------------------------------------------------
 
-QvDrtParams &QV_Alloc_DRT_Struct(Settings &camera) {
+CameraJitter &require_jitter(Settings &camera) {
   return camera.drt ? *camera.drt : camera.drt.emplace();
 }
 
 void change_drt_values(Settings &camera, std::span<const float> values) {
-  QvDrtParams &drt = QV_Alloc_DRT_Struct(camera);
+  CameraJitter &drt = require_jitter(camera);
   const struct {
     float &field;
     float low, high;
@@ -174,12 +174,12 @@ HierarchyNode *find_mirror_carrier(Code kind, std::string_view name) {
   return find_instance(name);
 }
 
-bool mirror_directions(const QvCameraInvert &invert, QdVector &x, QdVector &y) {
+bool mirror_directions(const CameraMirror &invert, QdVector &x, QdVector &y) {
   return vector_direction_distance(invert.x_point, invert.origin, x) >= 0 &&
          vector_direction_distance(invert.y_point, invert.origin, y) >= 0;
 }
 
-bool change_camera_invert_params(Settings &camera, const QvCameraInvert &invert) {
+bool change_camera_invert_params(Settings &camera, const CameraMirror &invert) {
   constexpr char kCaller[] = "change_camera_invert_params()";
   QdVector x, y;
   if (!mirror_directions(invert, x, y)) {

@@ -14,12 +14,12 @@ class BdfWriter;
 struct BdfSelection;
 enum class Resolve : uint16_t;
 
-struct QvCameraViewport {
+struct Viewport {
   float left = 0, bottom = 0, right = 1, top = 1;  ///< of the output image, 0 to 1
 };
 
 /// Jitter for renders that are averaged by the host: inside a pixel and over the lens.
-struct QvDrtParams {
+struct CameraJitter {
   float subpixel_x = 0, subpixel_y = 0;  ///< pixels of the output image
   float window_x = 0, window_y = 0;      ///< eye units on the projection plane
   float lens_x = 0, lens_y = 0;          ///< -1 to 1 across the lens
@@ -28,18 +28,18 @@ struct QvDrtParams {
 };
 
 /// The plane that the picture is mirrored at, through `origin` and the two points.
-struct QvCameraInvert {
+struct CameraMirror {
   bool enabled = false;
   QdVector origin = {0, 0, 0}, x_point = {1, 0, 0}, y_point = {0, 1, 0};
   HierarchyNode *attached_to = nullptr;  ///< the object or instance whose matrix carries the points
 };
 
-struct Camera_Type : Comm_Type {
-  explicit Camera_Type(std::string name) : Comm_Type(tok::CAMERA, std::move(name)) {}
+struct Camera : Entity {
+  explicit Camera(std::string name) : Entity(tok::CAMERA, std::move(name)) {}
 
   /// Everything but the name, so that a command can edit a copy and commit it.
   struct Settings {
-    QvInstance *attached_instance = nullptr;  ///< the eye vectors are in its coordinates
+    Instance *attached_instance = nullptr;  ///< the eye vectors are in its coordinates
     bool bdf_overwrite = false;
     bool bdf_save = true;
     Code projection = tok::PERSPECTIVE;
@@ -52,13 +52,10 @@ struct Camera_Type : Comm_Type {
     float window_width = 10, window_height = 10, window_distance = 10;
     float hither = 0.1f, yon = 100000;
     float reserved_a = 5, reserved_b = 1;  ///< only carried to and from scene files
-    std::optional<QvCameraViewport> viewport;
-    std::optional<QvDrtParams> drt;
-    std::optional<QvCameraInvert> invert;
+    std::optional<Viewport> viewport;
+    std::optional<CameraJitter> drt;
+    std::optional<CameraMirror> invert;
   } settings;
-
-  /// The eye vectors in world coordinates, as of the latest setup_eye.
-  QdVector world_look_from = {}, world_look_at = {}, world_look_up = {};
 };
 
 /// The least focal length, window size and near clipping distance.
@@ -68,11 +65,11 @@ inline constexpr float kSmallestCameraValue = 1e-5f;
 // check_camera_resolution_change.
 
 /// A new camera; null after a report when the name is taken.
-Camera_Type *alloc_camera(std::string_view name, const Camera_Type::Settings &settings);
+Camera *alloc_camera(std::string_view name, const Camera::Settings &settings);
 
 /// Ends a definition: gives the settings to the camera of that name, or to a new one. Eye vectors
 /// that make no view are reported, and give way to the camera's old ones or to the default ones.
-void store_camera(std::string_view name, Camera_Type::Settings settings, bool activate);
+void store_camera(std::string_view name, Camera::Settings settings, bool activate);
 
 void create_default_camera();
 void copy_camera(std::string_view source, std::string_view destination);
@@ -80,40 +77,40 @@ void copy_camera(std::string_view source, std::string_view destination);
 void delete_camera(std::string_view name);
 
 /// True when eye, target and up vector make a view; reports otherwise.
-bool check_eye(const Camera_Type::Settings &camera);
+bool check_eye(const Camera::Settings &camera);
 
 // --- settings with checks: a refused change is reported and changes nothing ---------------------
 
-bool set_camera_viewport(Camera_Type::Settings &camera, const QvCameraViewport &viewport);
+bool set_camera_viewport(Camera::Settings &camera, const Viewport &viewport);
 
 /// WINDOW: the width, or width and height. WINDOW2: the field of view in degrees and, if given, the
 /// window's aspect ratio.
-bool change_window_values(Camera_Type::Settings &camera, Code kind, std::span<const float> values);
+bool change_window_values(Camera::Settings &camera, Code kind, std::span<const float> values);
 
 /// Up to six values: subpixel x and y, lens x and y, focal distance, fstop. One out of range is
 /// passed over.
-void change_drt_values(Camera_Type::Settings &camera, std::span<const float> values);
+void change_drt_values(Camera::Settings &camera, std::span<const float> values);
 
 /// The camera's jitter, made when it has none.
-QvDrtParams &QV_Alloc_DRT_Struct(Camera_Type::Settings &camera);
+CameraJitter &require_jitter(Camera::Settings &camera);
 
 /// The object or instance that is to carry a mirror plane; null after a report.
 HierarchyNode *find_mirror_carrier(Code kind, std::string_view name);
 
-bool change_camera_invert_params(Camera_Type::Settings &camera, const QvCameraInvert &invert);
+bool change_camera_invert_params(Camera::Settings &camera, const CameraMirror &invert);
 /// Switches the mirror only, with the default plane when the camera has none yet.
-void enable_camera_invert(Camera_Type::Settings &camera, bool enabled);
+void enable_camera_invert(Camera::Settings &camera, bool enabled);
 
 /// True for unit vectors less than about 10 degrees apart or opposed.
 bool are_nearly_parallel(const QdVector &a, const QdVector &b);
 
 /// The unit directions that span a mirror plane; false when one of its points lies on the origin.
-bool mirror_directions(const QvCameraInvert &invert, QdVector &x, QdVector &y);
+bool mirror_directions(const CameraMirror &invert, QdVector &x, QdVector &y);
 
 // --- listings -----------------------------------------------------------------------------------
 
-void print_camera(const Camera_Type &camera);
-void print_active_camera_eye(const Camera_Type::Settings &camera);
+void print_camera(const Camera &camera);
+void print_active_camera_eye(const Camera::Settings &camera);
 
 void list_cameras(const char *name);
 

@@ -6,7 +6,7 @@
 namespace qv {
 namespace {
 
-using Settings = Camera_Type::Settings;
+using Settings = Camera::Settings;
 
 constexpr char kCaller[] = "QV_Read_BDF_Camera()";
 constexpr uint16_t kCameraBlock = 1026, kMirrorBlock = 1028;
@@ -42,7 +42,7 @@ void mirror_fields(auto &f, auto &invert) {
   f.vertex(2122, invert.y_point);
 }
 
-void write_mirror(BdfWriter &file, const QvCameraInvert &invert) {
+void write_mirror(BdfWriter &file, const CameraMirror &invert) {
   const BdfWriter::Block block(file, kMirrorBlock);
   BdfFieldWriter fields(file);
   mirror_fields(fields, invert);
@@ -51,12 +51,12 @@ void write_mirror(BdfWriter &file, const QvCameraInvert &invert) {
   }
 }
 
-void write_camera(BdfWriter &file, const Camera_Type &camera) {
+void write_camera(BdfWriter &file, const Camera &camera) {
   const Settings &settings = camera.settings;
   const BdfWriter::Block block(file, kCameraBlock);
   file.shorts(2343, settings.bdf_overwrite);
   file.string(kName, camera.name);
-  file.shorts(kActive, &camera == qv_current_scene->active_camera);
+  file.shorts(kActive, &camera == g_scene->active_camera);
   if (settings.attached_instance) file.string(kInstance, settings.attached_instance->name);
   BdfFieldWriter fields(file);
   camera_fields(fields, settings);
@@ -138,7 +138,7 @@ class CameraReader {
   }
 
   void read_mirror() {
-    QvCameraInvert invert;
+    CameraMirror invert;
     file_.read_block(kCaller, kMirrorBlock, [&](uint16_t opcode) {
       if (opcode == kObject || opcode == kInstance) {
         mirror_carrier_kind_ = opcode == kObject ? Resolve::camera_mirror_on_object
@@ -161,13 +161,13 @@ class CameraReader {
       settings_.yon = defaults.yon;
     }
     const bool replaces = settings_.bdf_overwrite || name_ == "default";
-    if (!replaces && qv_current_scene->cameras.find(name_)) {
-      name_ = QV_BDF_MakeNameUnique(tok::CAMERA, name_);
+    if (!replaces && g_scene->cameras.find(name_)) {
+      name_ = make_name_unique(tok::CAMERA, name_);
     }
     store_camera(name_, std::move(settings_), active_);
-    if (!carrier_.empty()) QV_BDF_AddResolveInfo(Resolve::camera_on_instance, name_, carrier_);
+    if (!carrier_.empty()) queue_reference(Resolve::camera_on_instance, name_, carrier_);
     if (!mirror_carrier_.empty()) {
-      QV_BDF_AddResolveInfo(mirror_carrier_kind_, name_, mirror_carrier_);
+      queue_reference(mirror_carrier_kind_, name_, mirror_carrier_);
     }
   }
 
@@ -182,7 +182,7 @@ class CameraReader {
 }  // namespace
 
 void write_bdf_cameras(BdfWriter &file, const BdfSelection &selection) {
-  for (const Camera_Type &camera : qv_current_scene->cameras) {
+  for (const Camera &camera : g_scene->cameras) {
     if (!file.ok()) return;
     const bool saved = camera.settings.bdf_save || selection.ignore_save_flags;
     if (saved && selection.matches(camera.name)) write_camera(file, camera);
@@ -195,11 +195,11 @@ bool read_bdf_camera(BdfReader &file, const BdfSelection &selection) {
 
 void resolve_camera_attachment(Resolve kind, std::string_view camera_name,
                                std::string_view target) {
-  Camera_Type *camera = find_camera(camera_name);
+  Camera *camera = find_camera(camera_name);
   if (!camera) return;
-  Camera_Type::Settings &settings = camera->settings;
+  Camera::Settings &settings = camera->settings;
   const Code target_kind = kind == Resolve::camera_mirror_on_object ? tok::OBJECT : tok::INSTANCE;
-  const std::string name = QV_BDF_TranslateName(target_kind, target);
+  const std::string name = translate_name(target_kind, target);
   if (kind == Resolve::camera_on_instance) {
     settings.attached_instance = find_instance(name);
   } else if (settings.invert) {

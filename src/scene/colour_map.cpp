@@ -134,7 +134,7 @@ class ColourMapFile {
 
 /// Maps that nobody holds any more are read anew when they are asked for again.
 void remove_unused_maps() {
-  auto &maps = qv_current_scene->colour_maps;
+  auto &maps = g_scene->colour_maps;
   for (auto map = maps.begin(); map != maps.end();) {
     ColourMap &candidate = *map++;
     if (candidate.users == 0) maps.remove(candidate);
@@ -143,11 +143,11 @@ void remove_unused_maps() {
 
 ColourMap *load_colormap(std::string name) {
   if (!name.ends_with(".cmp")) name += ".cmp";
-  auto &maps = qv_current_scene->colour_maps;
+  auto &maps = g_scene->colour_maps;
   if (ColourMap *map = maps.find(name)) return map;
 
   std::string path;
-  File file = QV_Search_Open_File(name, "r", false, "QX_SEARCHPATH_COLORMAPS", &path);
+  File file = open_file(name, "r", false, "QX_SEARCHPATH_COLORMAPS", &path);
   if (!file) {
     report(Severity::error, "ERR_CMAP_NOFILE", kLoader, name);
     return nullptr;

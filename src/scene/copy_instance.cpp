@@ -10,8 +10,8 @@ namespace {
 
 /// Makes the copy look like the source. Master object, parent and name stay its own; children that
 /// it had become unattached.
-void copy_settings(const QvInstance &source, QvInstance &copy) {
-  for (QvInstance *child : copy.children) child->parent = nullptr;
+void copy_settings(const Instance &source, Instance &copy) {
+  for (Instance *child : copy.children) child->parent = nullptr;
   copy.children.clear();
 
   copy.matrix = source.matrix;
@@ -19,16 +19,16 @@ void copy_settings(const QvInstance &source, QvInstance &copy) {
   copy.opened = source.opened;
   copy.selected = source.selected;
   copy.surface = source.surface;
-  if (source.projection) copy.projection = std::make_unique<QvTxtrProjection>(*source.projection);
-  static_cast<QvInstanceAttributes &>(copy) = source;
+  if (source.projection) copy.projection = std::make_unique<TextureProjection>(*source.projection);
+  static_cast<InstanceAttributes &>(copy) = source;
   copy.raytrace.reset();
 }
 
 /// The instances below a node, parents first, without `excluded` and what is below it.
-std::vector<const QvInstance *> subtree(const QvInstance &top, const QvInstance &excluded) {
-  std::vector<const QvInstance *> found, pending = {&top};
+std::vector<const Instance *> subtree(const Instance &top, const Instance &excluded) {
+  std::vector<const Instance *> found, pending = {&top};
   while (!pending.empty()) {
-    const QvInstance *node = pending.back();
+    const Instance *node = pending.back();
     pending.pop_back();
     if (node == &excluded) continue;
     if (node != &top) found.push_back(node);
@@ -41,56 +41,56 @@ std::vector<const QvInstance *> subtree(const QvInstance &top, const QvInstance 
 
 }  // namespace
 
-void QV_Copy_Instance(std::string_view source_name, std::string_view copy_name) {
+void copy_instance(std::string_view source_name, std::string_view copy_name) {
   const char *caller = "QV_Copy_Instance()";
   if (source_name == copy_name) {
     report(Severity::error, "ERR_COPY_INST", caller, source_name);
     return;
   }
-  const QvInstance *source = find_instance(source_name);
+  const Instance *source = find_instance(source_name);
   if (!source) return;
-  if (source == qv_current_scene->world) {
+  if (source == g_scene->world) {
     report(Severity::error, "ERR_COPY_WRLD", caller);
     return;
   }
-  NamedList<QvInstance> &instances = qv_current_scene->instances;
-  QvInstance *copy = instances.find(copy_name);
+  NamedList<Instance> &instances = g_scene->instances;
+  Instance *copy = instances.find(copy_name);
   if (!copy) copy = &instances.add(std::string(copy_name), source->master);
   copy_settings(*source, *copy);
-  if (source->parent && !copy->parent && copy != qv_current_scene->world) {
+  if (source->parent && !copy->parent && copy != g_scene->world) {
     attach_child(source->parent->kind, source->parent->name, copy_name);
   }
 }
 
-void QV_Copy_Instance_Children(std::string_view source_name, std::string_view destination_name) {
+void copy_instance_children(std::string_view source_name, std::string_view destination_name) {
   const char *caller = "QV_Copy_Instance_Children()";
   if (source_name == destination_name) {
     report(Severity::error, "ERR_COPY_CHILD", caller, source_name);
     return;
   }
-  const QvInstance *source = find_instance(source_name);
+  const Instance *source = find_instance(source_name);
   if (!source) return;
-  if (source == qv_current_scene->world) {
+  if (source == g_scene->world) {
     report(Severity::error, "ERR_COPY_WRLD2", caller);
     return;
   }
-  QvInstance *destination = find_instance(destination_name);
+  Instance *destination = find_instance(destination_name);
   if (!destination) return;
   if (destination->master) {
     report(Severity::error, "ERR_ATTACH_EMPTY_INST", caller, source_name, destination_name);
     return;
   }
 
-  QV_BDF_Free_Translations();  // numbers the copies from 2 again
-  std::unordered_map<const HierarchyNode *, const QvInstance *> copies = {{source, destination}};
-  for (const QvInstance *original : subtree(*source, *destination)) {
-    QvInstance &copy = qv_current_scene->instances.add(
-        QV_BDF_MakeNameUnique(tok::INSTANCE, original->name), original->master);
+  forget_translations();  // numbers the copies from 2 again
+  std::unordered_map<const HierarchyNode *, const Instance *> copies = {{source, destination}};
+  for (const Instance *original : subtree(*source, *destination)) {
+    Instance &copy =
+        g_scene->instances.add(make_name_unique(tok::INSTANCE, original->name), original->master);
     copy_settings(*original, copy);
     attach_child(tok::INSTANCE, copies.at(original->parent)->name, copy.name);
     copies.emplace(original, &copy);
   }
-  QV_BDF_Free_Translations();
+  forget_translations();
 }
 
 }  // namespace qv

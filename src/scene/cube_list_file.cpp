@@ -36,12 +36,12 @@ std::optional<FaceLine> parse_line(std::string_view line) {
 
 }  // namespace
 
-void LoadFilenamesFromCUBFile(QvCubicalEnvMapParams &map, std::string_view file_name) {
+void load_cube_list(CubeMapSettings &map, std::string_view file_name) {
   constexpr char kCaller[] = "LoadFilenamesFromCUBFile()";
   std::string name = lower_file_name(file_name);
   if (!name.ends_with(".cub")) name += ".cub";
   std::string path;
-  const File file = QV_Search_Open_File(name, "rb", false, "QX_SEARCHPATH_MAPS", &path);
+  const File file = open_file(name, "rb", false, "QX_SEARCHPATH_MAPS", &path);
   std::vector<unsigned char> bytes;
   if (!file || !read_whole_file(file.get(), bytes)) {
     report(Severity::error, "ERR_ENVMAP_NOCUB", kCaller, name);
@@ -62,7 +62,7 @@ void LoadFilenamesFromCUBFile(QvCubicalEnvMapParams &map, std::string_view file_
     }
     Code type = 0;
     if (!parsed->image.empty()) {
-      if (!QV_Determine_File_Type(parsed->image, type)) continue;
+      if (!determine_file_type(parsed->image, type)) continue;
       if (!has_image) {
         // The list stands for the whole cube.
         for (ImageMapping &face : map.faces) face.image.reset();

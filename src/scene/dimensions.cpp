@@ -1,14 +1,13 @@
+#include "commands/listing.h"
 #include "core/output.h"
 #include "core/report.h"
 #include "scene/hierarchy.h"
-#include "commands/listing.h"
 
 namespace qv {
 namespace {
 
 /// Grows the box by the points of the primitives; false after a report for one without points.
-bool find_bounds(const QvObject &object, const QdMatrix &matrix,
-                 std::optional<QvBoundingBox> &box) {
+bool find_bounds(const Object &object, const QdMatrix &matrix, std::optional<BoundingBox> &box) {
   for (const auto &primitive : object.primitives) {
     const QdMatrix to_outside =
         primitive->matrix ? matrix_multiply(*primitive->matrix, matrix) : matrix;
@@ -23,36 +22,36 @@ bool find_bounds(const QvObject &object, const QdMatrix &matrix,
   return true;
 }
 
-void print_bounds(const QvBoundingBox &box) {
+void print_bounds(const BoundingBox &box) {
   for (int axis = 0; axis < 3; ++axis) {
     const char letter = "xyz"[axis];
-    QV_Printf("Minimum %c = %f, maximum %c = %f\n", letter, component(box.minimum, axis), letter,
-              component(box.maximum, axis));
+    print_text("Minimum %c = %f, maximum %c = %f\n", letter, component(box.minimum, axis), letter,
+               component(box.maximum, axis));
   }
 }
 
 }  // namespace
 
 void bounds_object(std::string_view name) {
-  const QvObject *object = find_object(name);
-  std::optional<QvBoundingBox> box;
+  const Object *object = find_object(name);
+  std::optional<BoundingBox> box;
   if (!object || !find_bounds(*object, object->matrix, box)) return;
   if (box) {
     print_bounds(*box);
   } else {
-    QV_Printf("No primitives defined for this object\n");
+    print_text("No primitives defined for this object\n");
   }
 }
 
 void dimen_instance(std::string_view name) {
   constexpr char kCaller[] = "dimen_instance()";
-  const QvInstance *instance = find_instance(name);
+  const Instance *instance = find_instance(name);
   if (!instance) return;
   if (!instance->master) {
     report(Severity::error, "ERR_DIMEN_NO_MAST", kCaller, name);
     return;
   }
-  std::optional<QvBoundingBox> box;
+  std::optional<BoundingBox> box;
   if (!find_bounds(*instance->master, instance->matrix, box)) return;
   if (box) {
     print_bounds(*box);

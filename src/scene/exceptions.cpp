@@ -7,8 +7,8 @@
 
 namespace qv {
 
-void change_disabled_instance(std::vector<QvInstance *> &list, std::string_view name, bool enable) {
-  QvInstance *instance = find_instance(name);
+void change_disabled_instance(std::vector<Instance *> &list, std::string_view name, bool enable) {
+  Instance *instance = find_instance(name);
   if (!instance) return;
   const auto entry = std::find(list.begin(), list.end(), instance);
   if (enable) {
@@ -23,7 +23,7 @@ void change_disabled_instance(std::vector<QvInstance *> &list, std::string_view 
   }
 }
 
-bool change_disabled_instance(const QvInstance &owner, std::vector<QvInstance *> &list,
+bool change_disabled_instance(const Instance &owner, std::vector<Instance *> &list,
                               std::string_view name, bool enable) {
   constexpr char kCaller[] = "QV_Parse_Common_AutoEnvMap_Params()";
   if (name != owner.name) {
@@ -38,13 +38,13 @@ bool change_disabled_instance(const QvInstance &owner, std::vector<QvInstance *>
   return false;
 }
 
-void change_disabled_light(QvInstance &instance, std::string_view light_name, Code component,
+void change_disabled_light(Instance &instance, std::string_view light_name, Code component,
                            bool on) {
-  QvLight *light = find_light(light_name);
+  Light *light = find_light(light_name);
   if (!light) return;
-  std::vector<QvDisabledLight> &list = instance.disabled_lights;
+  std::vector<DisabledLight> &list = instance.disabled_lights;
   auto entry = std::find_if(list.begin(), list.end(),
-                            [&](const QvDisabledLight &other) { return other.light == light; });
+                            [&](const DisabledLight &other) { return other.light == light; });
   if (entry == list.end()) {
     if (on) {
       report(Severity::warning, "ERR_LITE_ENA", "change_disabled_light()", light_name);
@@ -66,18 +66,18 @@ void change_disabled_light(QvInstance &instance, std::string_view light_name, Co
   if (entry->diffuse && entry->specular && entry->illumination) list.erase(entry);
 }
 
-void delete_disabled_instance(const QvInstance &instance) {
+void delete_disabled_instance(const Instance &instance) {
   if (!instance.left_out_of_maps) return;
-  for (QvInstance &other : qv_current_scene->instances) {
+  for (Instance &other : g_scene->instances) {
     std::erase(other.auto_cube_map.disabled_instances, &instance);
     std::erase(other.auto_reflect_map.disabled_instances, &instance);
   }
 }
 
-void delete_disabled_light(const QvLight &light) {
-  for (QvInstance &instance : qv_current_scene->instances) {
+void delete_disabled_light(const Light &light) {
+  for (Instance &instance : g_scene->instances) {
     std::erase_if(instance.disabled_lights,
-                  [&](const QvDisabledLight &entry) { return entry.light == &light; });
+                  [&](const DisabledLight &entry) { return entry.light == &light; });
   }
 }
 

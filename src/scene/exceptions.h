@@ -8,17 +8,17 @@
 
 namespace qv {
 
-struct QvInstance;
-struct QvLight;
+struct Instance;
+struct Light;
 
 /// A light that is partly or wholly off for one instance.
-struct QvDisabledLight {
-  QvLight *light;
+struct DisabledLight {
+  Light *light;
   bool illumination = true, diffuse = true, specular = true;
 };
 
 /// How one automatic environment or reflection map is rendered.
-struct QvAutoMapSettings {
+struct AutoMapSettings {
   int16_t frame_count = 1;
   int16_t image_resolution = 64;
   bool antialias_override = false;
@@ -31,32 +31,32 @@ struct QvAutoMapSettings {
   bool texture = true;
 };
 
-struct QvAutoCubEnvMapAttributes {
+struct AutoCubeMap {
   bool use_global_values = true;
-  QvAutoMapSettings settings;
+  AutoMapSettings settings;
   QdVector origin_offset = {0, 0, 0};
-  std::vector<QvInstance *> disabled_instances;  ///< left out of the map, newest first
+  std::vector<Instance *> disabled_instances;  ///< left out of the map, newest first
 };
 
-struct QvAutoReflectMapAttributes {
+struct AutoReflectMap {
   bool use_global_values = true;
-  QvAutoMapSettings settings = {.image_resolution = 512};
-  std::vector<QvInstance *> disabled_instances;
+  AutoMapSettings settings = {.image_resolution = 512};
+  std::vector<Instance *> disabled_instances;
 };
 
 /// Leaves an instance out of a map (disable) or takes it in again.
-void change_disabled_instance(std::vector<QvInstance *> &list, std::string_view name, bool enable);
+void change_disabled_instance(std::vector<Instance *> &list, std::string_view name, bool enable);
 /// The same in a list of `owner`, which can't name the owner itself: false after that report.
-bool change_disabled_instance(const QvInstance &owner, std::vector<QvInstance *> &list,
+bool change_disabled_instance(const Instance &owner, std::vector<Instance *> &list,
                               std::string_view name, bool enable);
 
 /// Switches one component (tok::DIFFUSE_COMP, SPECULAR_COMP or ILLUMINATION) of a light for an
 /// instance.
-void change_disabled_light(QvInstance &instance, std::string_view light_name, Code component,
+void change_disabled_light(Instance &instance, std::string_view light_name, Code component,
                            bool on);
 
 /// Takes an entity that goes away out of all lists.
-void delete_disabled_instance(const QvInstance &instance);
-void delete_disabled_light(const QvLight &light);
+void delete_disabled_instance(const Instance &instance);
+void delete_disabled_light(const Light &light);
 
 }  // namespace qv

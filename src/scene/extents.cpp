@@ -7,33 +7,33 @@ namespace qv {
 namespace {
 
 /// A primitive's box in the space of its object. Surface switches have none.
-std::optional<QvBoundingBox> primitive_bounds(QvPrimitiveEntry &primitive) {
-  std::optional<QvBoundingBox> box = primitive.bounds(true);
+std::optional<BoundingBox> primitive_bounds(Primitive &primitive) {
+  std::optional<BoundingBox> box = primitive.bounds(true);
   if (box && primitive.matrix) box = transform_bb(*box, *primitive.matrix);
   return box;
 }
 
 }  // namespace
 
-std::optional<QvBoundingBox> object_bounds(const QvObject &object) {
+std::optional<BoundingBox> object_bounds(const Object &object) {
   if (object.bounding_box) return object.bounding_box;
-  std::optional<QvBoundingBox> all;
+  std::optional<BoundingBox> all;
   for (const auto &primitive : object.primitives) {
-    if (const auto box = primitive_bounds(*primitive)) BB_Union(all, *box);
+    if (const auto box = primitive_bounds(*primitive)) unite(all, *box);
   }
   return all;
 }
 
-std::optional<QvBoundingBox> worldspace_extents(bool shadow_casters_only) {
-  std::optional<QvBoundingBox> all;
-  walk_tree([&](const QvWalkState &state) {
-    const QvInstance &instance = static_cast<QvInstance &>(state.node());
+std::optional<BoundingBox> worldspace_extents(bool shadow_casters_only) {
+  std::optional<BoundingBox> all;
+  walk_tree([&](const WalkState &state) {
+    const Instance &instance = static_cast<Instance &>(state.node());
     if (state.hidden || !instance.master) return Walk::go_on;
     if (shadow_casters_only && !instance.casts_shadows) return Walk::go_on;
 
-    const QvObject &object = *instance.master;
-    const auto add = [&](const std::optional<QvBoundingBox> &box) {
-      if (box) BB_Union(all, transform_bb(*box, state.world_matrix()));
+    const Object &object = *instance.master;
+    const auto add = [&](const std::optional<BoundingBox> &box) {
+      if (box) unite(all, transform_bb(*box, state.world_matrix()));
     };
     if (object.primitives.empty()) return Walk::go_on;
     if (object.bounding_box) {
@@ -52,7 +52,7 @@ std::optional<QvBoundingBox> worldspace_extents(bool shadow_casters_only) {
 using namespace qv;
 
 void Qv_Compute_Worldspace_Extents(QdVector *minimum, QdVector *maximum, ...) {
-  QV_ARGS(args, "Qv_Compute_Worldspace_Extents()", maximum);
+  COMMAND_ARGS(args, "Qv_Compute_Worldspace_Extents()", maximum);
   api_entry_check(args.caller());
   bool shadow_casters_only = false;
   while (const QdToken keyword = args.next_group()) {
@@ -65,7 +65,7 @@ void Qv_Compute_Worldspace_Extents(QdVector *minimum, QdVector *maximum, ...) {
   }
   if (!args.ended()) return;
 
-  const std::optional<QvBoundingBox> box = worldspace_extents(shadow_casters_only);
+  const std::optional<BoundingBox> box = worldspace_extents(shadow_casters_only);
   *minimum = box ? box->minimum : kNoBoxMinimum;
   *maximum = box ? box->maximum : -kNoBoxMinimum;
 }

@@ -5,7 +5,7 @@
 namespace qv {
 namespace {
 
-Comm_Type *find_group_entity(const char *caller, Code kind, std::string_view name) {
+Entity *find_group_entity(const char *caller, Code kind, std::string_view name) {
   switch (kind) {
     case tok::OBJECT:
       return find_object(name);
@@ -14,39 +14,39 @@ Comm_Type *find_group_entity(const char *caller, Code kind, std::string_view nam
     case tok::LIGHT:
       return find_light(name);
   }
-  QV_Fatal_Default_Reached(caller);
+  report_unknown_code(caller);
   return nullptr;
 }
 
 }  // namespace
 
 void append_to_group(Code kind, std::string_view group_name, std::string_view entity_name) {
-  Comm_Type *entity = find_group_entity("append_to_group()", kind, entity_name);
+  Entity *entity = find_group_entity("append_to_group()", kind, entity_name);
   if (!entity) return;
   if (entity->group) {
     report(Severity::error, "ERR_GROUP1", "append_to_group()", entity->group->name);
     return;
   }
-  NamedList<QvGroup> &groups = qv_current_scene->groups;
-  QvGroup *group = groups.find(group_name);
+  NamedList<Group> &groups = g_scene->groups;
+  Group *group = groups.find(group_name);
   if (!group) group = &groups.add(std::string(group_name));
   group->members.append(*entity);
   entity->group = group;
 }
 
 void delete_node_from_group(Code kind, std::string_view entity_name) {
-  Comm_Type *entity = find_group_entity("delete_node_from_group()", kind, entity_name);
+  Entity *entity = find_group_entity("delete_node_from_group()", kind, entity_name);
   if (entity) remove_from_group(*entity);
 }
 
 bool check_for_groups() {
-  if (!qv_current_scene->groups.empty()) return false;
+  if (!g_scene->groups.empty()) return false;
   report(Severity::error, "ERR_NO_GROUPS", "check_for_groups()");
   return true;
 }
 
 bool check_for_instances() {
-  if (qv_current_scene->instances.size() > 1) return false;
+  if (g_scene->instances.size() > 1) return false;
   report(Severity::error, "ERR_NO_INST_DEF", "check_for_instances()");
   return true;
 }

@@ -6,15 +6,15 @@
 namespace qv {
 namespace {
 
-QvObject *new_object(const char *caller, std::string_view name) {
-  NamedList<QvObject> &objects = qv_current_scene->objects;
+Object *new_object(const char *caller, std::string_view name) {
+  NamedList<Object> &objects = g_scene->objects;
   if (!objects.find(name)) return &objects.add(std::string(name));
   report(Severity::error, "ERR_EXISTS_OBJ", caller, name);
   return nullptr;
 }
 
-QvInstance *new_instance(const char *caller, std::string_view name, QvObject *master) {
-  NamedList<QvInstance> &instances = qv_current_scene->instances;
+Instance *new_instance(const char *caller, std::string_view name, Object *master) {
+  NamedList<Instance> &instances = g_scene->instances;
   if (!instances.find(name)) return &instances.add(std::string(name), master);
   report(Severity::error, "ERR_EXISTS_INST", caller, name);
   return nullptr;
@@ -32,9 +32,9 @@ T *find_entity(const NamedList<T> &list, std::string_view name, const char *call
 
 // --- records ------------------------------------------------------------------------------------
 
-QvObject::QvObject(std::string name) : HierarchyNode(tok::OBJECT, std::move(name)) {}
+Object::Object(std::string name) : HierarchyNode(tok::OBJECT, std::move(name)) {}
 
-QvInstance::QvInstance(std::string name, QvObject *master)
+Instance::Instance(std::string name, Object *master)
     : HierarchyNode(tok::INSTANCE, std::move(name)), master(master) {
   if (master) {
     matrix = master->matrix;
@@ -45,11 +45,11 @@ QvInstance::QvInstance(std::string name, QvObject *master)
   }
 }
 
-QvInstance::~QvInstance() {
+Instance::~Instance() {
   if (master) master->instances.remove(*this);
 }
 
-bool ChildList::ByName::operator()(const QvInstance *a, const QvInstance *b) const {
+bool ChildList::ByName::operator()(const Instance *a, const Instance *b) const {
   return a->name < b->name;
 }
 
@@ -57,7 +57,7 @@ ChildList::iterator ChildList::first_other() const {
   return sorted_.empty() ? begin() : std::next(all_.place_of(**sorted_.rbegin()));
 }
 
-void ChildList::add(QvInstance &child) {
+void ChildList::add(Instance &child) {
   if (!child.master) {
     all_.append(child);
     return;
@@ -71,7 +71,7 @@ void ChildList::add(QvInstance &child) {
   }
 }
 
-void ChildList::remove(QvInstance &child) {
+void ChildList::remove(Instance &child) {
   all_.remove(child);
   if (sorted_.erase(&child)) return;
   // It may have been the first of the others, with sorted children behind it.
@@ -86,9 +86,9 @@ void ChildList::clear() {
   sorted_.clear();
 }
 
-void ChildList::rename(QvInstance &child, std::string name) {
+void ChildList::rename(Instance &child, std::string name) {
   const bool was_sorted = sorted_.erase(&child);
-  qv_current_scene->instances.rename(child, std::move(name));
+  g_scene->instances.rename(child, std::move(name));
   if (!was_sorted) return;
   all_.remove(child);
   add(child);
@@ -96,61 +96,61 @@ void ChildList::rename(QvInstance &child, std::string name) {
 
 // --- finding ------------------------------------------------------------------------------------
 
-QvObject *find_object(std::string_view name) {
-  return find_entity(qv_current_scene->objects, name, "find_object()", "ERR_FIND_OBJ");
+Object *find_object(std::string_view name) {
+  return find_entity(g_scene->objects, name, "find_object()", "ERR_FIND_OBJ");
 }
 
-QvInstance *find_instance(std::string_view name) {
-  return find_entity(qv_current_scene->instances, name, "find_instance()", "ERR_FIND_INST");
+Instance *find_instance(std::string_view name) {
+  return find_entity(g_scene->instances, name, "find_instance()", "ERR_FIND_INST");
 }
 
-QvGroup *find_group(std::string_view name) {
-  return find_entity(qv_current_scene->groups, name, "find_group()", "ERR_FIND_GRP");
+Group *find_group(std::string_view name) {
+  return find_entity(g_scene->groups, name, "find_group()", "ERR_FIND_GRP");
 }
 
-QvLight *find_light(std::string_view name) {
-  return find_entity(qv_current_scene->lights, name, "find_light()", "ERR_FIND_LIGHT");
+Light *find_light(std::string_view name) {
+  return find_entity(g_scene->lights, name, "find_light()", "ERR_FIND_LIGHT");
 }
 
-Camera_Type *find_camera(std::string_view name) {
-  return find_entity(qv_current_scene->cameras, name, "find_camera()", "ERR_FIND_CAMERA");
+Camera *find_camera(std::string_view name) {
+  return find_entity(g_scene->cameras, name, "find_camera()", "ERR_FIND_CAMERA");
 }
 
-QvTextureParams *find_texture(std::string_view name) {
-  return find_entity(qv_current_scene->textures, name, "find_texture()", "ERR_FIND_TXTRDEF");
+Texture *find_texture(std::string_view name) {
+  return find_entity(g_scene->textures, name, "find_texture()", "ERR_FIND_TXTRDEF");
 }
 
 OutputDriver *find_outputdriver(std::string_view name) {
-  return find_entity(qv_current_scene->output_drivers, name, "find_outputdriver()",
+  return find_entity(g_scene->output_drivers, name, "find_outputdriver()",
                      "ERR_FIND_OUTPUT_DRIVER");
 }
 
 // --- creating -----------------------------------------------------------------------------------
 
-QvObject *add_object(std::string_view name) {
-  QvObject *object = new_object("add_object()", name);
+Object *add_object(std::string_view name) {
+  Object *object = new_object("add_object()", name);
   if (object) {
-    qv_current_scene->object_being_defined = object;
-    qv_current_scene->current_primitive = nullptr;
+    g_scene->object_being_defined = object;
+    g_scene->current_primitive = nullptr;
   }
   return object;
 }
 
-QvObject *create_null_object(std::string_view name) {
+Object *create_null_object(std::string_view name) {
   return new_object("create_null_object()", name);
 }
 
-QvInstance *add_instance(std::string_view object_name, std::string_view name) {
-  QvObject *master = find_object(object_name);
+Instance *add_instance(std::string_view object_name, std::string_view name) {
+  Object *master = find_object(object_name);
   return master ? new_instance("add_instance()", name, master) : nullptr;
 }
 
-QvInstance *create_null_instance(std::string_view name) {
+Instance *create_null_instance(std::string_view name) {
   return new_instance("create_null_instance()", name, nullptr);
 }
 
-QvPrimitiveEntry &add_primitive_entry(std::unique_ptr<QvPrimitiveEntry> primitive) {
-  QvScene &scene = *qv_current_scene;
+Primitive &add_primitive_entry(std::unique_ptr<Primitive> primitive) {
+  Scene &scene = *g_scene;
   scene.current_primitive = primitive.get();
   scene.object_being_defined->primitives.push_back(std::move(primitive));
   return *scene.current_primitive;
@@ -158,8 +158,8 @@ QvPrimitiveEntry &add_primitive_entry(std::unique_ptr<QvPrimitiveEntry> primitiv
 
 // --- surfaces -----------------------------------------------------------------------------------
 
-void set_object_surface(Surface_Type &surface) {
-  QvObject &object = *qv_current_scene->object_being_defined;
+void set_object_surface(Surface &surface) {
+  Object &object = *g_scene->object_being_defined;
   if (object.primitives.empty()) {
     object.surface = &surface;
   } else {
@@ -172,7 +172,7 @@ void change_instobj_surf_ptr(Code kind, std::string_view name, std::string_view 
     report(Severity::error, "ERR_MARKER_ASSIGN", "change_instobj_surf_ptr()", surface_name);
     return;
   }
-  Surface_Type *surface = nullptr;
+  Surface *surface = nullptr;
   if (!surface_name.empty() && !(surface = find_surface_ptr(surface_name))) return;
 
   HierarchyNode *node = nullptr;

@@ -17,127 +17,127 @@
 
 namespace qv {
 
-struct Camera_Type;
+struct Camera;
 struct OutputDriver;
-struct QvInstance;
-struct QvLight;
-struct QvObject;
+struct Instance;
+struct Light;
+struct Object;
 
 /// The children of a node: instances of objects with primitives first, by name, then the others as
 /// they were attached. An instance of an object without primitives is filed by its name too, and
 /// counts as the first of the others from then on.
 class ChildList {
  public:
-  using iterator = RefList<QvInstance>::iterator;
+  using iterator = RefList<Instance>::iterator;
 
   iterator begin() const { return all_.begin(); }
   iterator end() const { return all_.end(); }
-  QvInstance *back() const { return *std::prev(end()); }
+  Instance *back() const { return *std::prev(end()); }
   bool empty() const { return all_.empty(); }
   size_t size() const { return all_.size(); }
 
-  void add(QvInstance &child);
-  void remove(QvInstance &child);
+  void add(Instance &child);
+  void remove(Instance &child);
   void clear();
   /// Renames a child, which takes its new place among the sorted ones.
-  void rename(QvInstance &child, std::string name);
+  void rename(Instance &child, std::string name);
 
  private:
   struct ByName {
-    bool operator()(const QvInstance *a, const QvInstance *b) const;
+    bool operator()(const Instance *a, const Instance *b) const;
   };
 
   iterator first_other() const;
 
-  RefList<QvInstance> all_;
-  std::set<QvInstance *, ByName> sorted_;  ///< the children in front of first_other()
+  RefList<Instance> all_;
+  std::set<Instance *, ByName> sorted_;  ///< the children in front of first_other()
 };
 
 /// The global axes, neither computed nor set yet.
 inline constexpr QdAxes kInitialAxes = {kIdentity, 1, 0, 0, 1};
 
 /// A node that can have children: an empty instance, or a master object without primitives.
-struct HierarchyNode : Comm_Type {
-  HierarchyNode(Code kind, std::string name) : Comm_Type(kind, std::move(name)) {}
+struct HierarchyNode : Entity {
+  HierarchyNode(Code kind, std::string name) : Entity(kind, std::move(name)) {}
 
   bool is_object() const { return kind == tok::OBJECT; }
 
   QdMatrix matrix = kIdentity;
   ChildList children;  ///< change it through attach_child and detach_child only
   SurfaceRef surface;
-  std::unique_ptr<QvTxtrProjection> projection;  ///< explicit texture projection
+  std::unique_ptr<TextureProjection> projection;  ///< explicit texture projection
   bool opened = true;
   QdAxes axes = kInitialAxes;
 };
 
 /// A master object: a list of primitives.
-struct QvObject : HierarchyNode {
-  explicit QvObject(std::string name);
+struct Object : HierarchyNode {
+  explicit Object(std::string name);
 
-  std::vector<std::unique_ptr<QvPrimitiveEntry>> primitives;  ///< in definition order
-  RefList<QvInstance> instances;                              ///< in the order of their creation
-  std::optional<QvBoundingBox> bounding_box;
+  std::vector<std::unique_ptr<Primitive>> primitives;  ///< in definition order
+  RefList<Instance> instances;                         ///< in the order of their creation
+  std::optional<BoundingBox> bounding_box;
 };
 
 /// The settings of one instance that are its own, not its master's.
-struct QvInstanceAttributes {
+struct InstanceAttributes {
   Code culling_override = tok::DISABLED;
   bool casts_shadows = true;
   bool shadowed = true;  ///< receives shadows
   bool hidden = false;
   bool inherit_hidden = false;
-  std::vector<QvDisabledLight> disabled_lights;  ///< newest first
-  QvAutoCubEnvMapAttributes auto_cube_map;
-  QvAutoReflectMapAttributes auto_reflect_map;
+  std::vector<DisabledLight> disabled_lights;  ///< newest first
+  AutoCubeMap auto_cube_map;
+  AutoReflectMap auto_reflect_map;
 };
 
-struct QvInstance : HierarchyNode, QvInstanceAttributes {
+struct Instance : HierarchyNode, InstanceAttributes {
   /// An instance of a master object, or without one an empty instance.
-  QvInstance(std::string name, QvObject *master);
-  ~QvInstance();
+  Instance(std::string name, Object *master);
+  ~Instance();
 
   /// An instance of an object with primitives.
   bool shows_geometry() const { return master && !master->primitives.empty(); }
 
-  QvObject *const master;
+  Object *const master;
   HierarchyNode *parent = nullptr;  ///< null while it is attached to none
   bool selected = false;            ///< picked
   bool left_out_of_maps = false;    ///< the automatic maps of some instances may leave it out
-  std::unique_ptr<QvRaytraceInstanceData> raytrace;  ///< once prepared for ray tracing
+  std::unique_ptr<RaytraceData> raytrace;  ///< once prepared for ray tracing
 };
 
 /// A named collection of objects, instances and lights; an entity is in one group at most.
-struct QvGroup : Comm_Type {
-  explicit QvGroup(std::string name) : Comm_Type(tok::GROUP, std::move(name)) {}
-  RefList<Comm_Type> members;
+struct Group : Entity {
+  explicit Group(std::string name) : Entity(tok::GROUP, std::move(name)) {}
+  RefList<Entity> members;
 };
 
 // --- finding: null after a report ---------------------------------------------------------------
 
-QvObject *find_object(std::string_view name);
-QvInstance *find_instance(std::string_view name);
-QvGroup *find_group(std::string_view name);
-QvLight *find_light(std::string_view name);
-Camera_Type *find_camera(std::string_view name);
-QvTextureParams *find_texture(std::string_view name);
+Object *find_object(std::string_view name);
+Instance *find_instance(std::string_view name);
+Group *find_group(std::string_view name);
+Light *find_light(std::string_view name);
+Camera *find_camera(std::string_view name);
+Texture *find_texture(std::string_view name);
 OutputDriver *find_outputdriver(std::string_view name);
 
 // --- creating: null after a report when the name is taken ---------------------------------------
 
 /// A new master object, which becomes the one being defined.
-QvObject *add_object(std::string_view name);
-QvObject *create_null_object(std::string_view name);
-QvInstance *add_instance(std::string_view object_name, std::string_view name);
-QvInstance *create_null_instance(std::string_view name);
+Object *add_object(std::string_view name);
+Object *create_null_object(std::string_view name);
+Instance *add_instance(std::string_view object_name, std::string_view name);
+Instance *create_null_instance(std::string_view name);
 
 /// The box that an object was given, else the one around its primitives; nothing when none has one.
-std::optional<QvBoundingBox> object_bounds(const QvObject &object);
+std::optional<BoundingBox> object_bounds(const Object &object);
 
 /// Derives an object's local axes from its bounding box; with `force` also when they are valid.
-void compute_object_axes(QvObject &object, bool force);
+void compute_object_axes(Object &object, bool force);
 
 /// Appends a primitive to the object being defined and makes it the current one.
-QvPrimitiveEntry &add_primitive_entry(std::unique_ptr<QvPrimitiveEntry> primitive);
+Primitive &add_primitive_entry(std::unique_ptr<Primitive> primitive);
 
 template <class T, class... Args>
 T &add_primitive(Args &&...args) {
@@ -145,13 +145,13 @@ T &add_primitive(Args &&...args) {
 }
 
 /// Makes a surface current for the primitives that follow in the object being defined.
-void set_object_surface(Surface_Type &surface);
+void set_object_surface(Surface &surface);
 
 // --- groups -------------------------------------------------------------------------------------
 
 void append_to_group(Code kind, std::string_view group_name, std::string_view entity_name);
 void delete_node_from_group(Code kind, std::string_view entity_name);
-inline QvGroup *group_of(const Comm_Type &entity) {
+inline Group *group_of(const Entity &entity) {
   return entity.group;
 }
 
@@ -165,12 +165,12 @@ bool attach_child(Code parent_kind, std::string_view parent_name, std::string_vi
 bool detach_child(std::string_view child_name);
 
 struct InstanceMove {
-  QvInstance &instance;
+  Instance &instance;
   HierarchyNode &parent;
   bool was_in_selection, is_in_selection;
 };
-/// Moves an instance so that its place in the world and its appearance stay. Nothing after a report.
-/// Commands call ReAttachInstance, which tells the pick list.
+/// Moves an instance so that its place in the world and its appearance stay. Nothing after a
+/// report. Commands call reattach_instance, which tells the pick list.
 std::optional<InstanceMove> move_instance(std::string_view child_name, std::string_view parent_name,
                                           Code parent_kind);
 
@@ -181,16 +181,16 @@ void detach_camera(std::string_view camera);
 /// Links a surface to an object or an instance; an empty name unlinks.
 void change_instobj_surf_ptr(Code kind, std::string_view name, std::string_view surface_name);
 
-void QV_Copy_Instance(std::string_view source, std::string_view copy);
-void QV_Copy_Instance_Children(std::string_view source, std::string_view destination);
+void copy_instance(std::string_view source, std::string_view copy);
+void copy_instance_children(std::string_view source, std::string_view destination);
 
 // --- removing -----------------------------------------------------------------------------------
 
-void remove_group(QvGroup &group);
-void delete_object(QvObject &object);
-void delete_instance(QvInstance &instance);
+void remove_group(Group &group);
+void delete_object(Object &object);
+void delete_instance(Instance &instance);
 /// Takes an entity out of its group; an empty group goes with its last member.
-void remove_from_group(Comm_Type &entity);
+void remove_from_group(Entity &entity);
 /// Drops the current primitive of the object being defined; `name` goes into the report.
 void remove_primitive(std::string_view name);
 

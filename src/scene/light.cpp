@@ -11,7 +11,7 @@
 namespace qv {
 namespace {
 
-using Settings = QvLight::Settings;
+using Settings = Light::Settings;
 
 void reset_vectors(Settings &light) {
   const Settings defaults;
@@ -61,7 +61,7 @@ void check_cone(Settings &light) {
   light.cos_inner = cosine_of_degrees(light.cutoff - light.delta);
 }
 
-void detach(QvLight &light) {
+void detach(Light &light) {
   light.attached_instance = nullptr;
   free_shadowmap_images(light);
 }
@@ -70,13 +70,13 @@ void detach(QvLight &light) {
 
 // --- creating and changing ----------------------------------------------------------------------
 
-QvLight *alloc_light(QvLight &&prepared, bool distance_given) {
-  NamedList<QvLight> &lights = qv_current_scene->lights;
+Light *alloc_light(Light &&prepared, bool distance_given) {
+  NamedList<Light> &lights = g_scene->lights;
   if (lights.find(prepared.name)) {
     report(Severity::error, "ERR_EXISTS_LIGHT", "alloc_light()", prepared.name);
     return nullptr;
   }
-  QvLight &light = lights.add(prepared.name);
+  Light &light = lights.add(prepared.name);
   light.settings = prepared.settings;
   light.matrix = prepared.matrix;
   light.shadow_maps = std::move(prepared.shadow_maps);
@@ -87,7 +87,7 @@ QvLight *alloc_light(QvLight &&prepared, bool distance_given) {
   return &light;
 }
 
-void check_light_params(QvLight &light, bool distance_given) {
+void check_light_params(Light &light, bool distance_given) {
   Settings &settings = light.settings;
   if (!settings.enabled) free_shadowmap_images(light);
   if (settings.model == tok::LIGHT_DIRECTION) check_direction(settings);
@@ -97,13 +97,13 @@ void check_light_params(QvLight &light, bool distance_given) {
   if (settings.model == tok::LIGHT_SPOT && settings.dropoff > 0) check_cone(settings);
 }
 
-void change_light_model(QvLight &light, Code model) {
+void change_light_model(Light &light, Code model) {
   if (light.settings.model != model) free_shadowmap_images(light);
   light.settings.model = model;
 }
 
 void set_light_vector(std::string_view name, const QdVector &shine_from) {
-  QvLight *light = find_light(name);
+  Light *light = find_light(name);
   if (!light) return;
   light->settings.shine_from = shine_from;
   light->settings.distance = 0;
@@ -111,22 +111,22 @@ void set_light_vector(std::string_view name, const QdVector &shine_from) {
 }
 
 void add_default_ambient_light() {
-  QvLight light{std::string(kDefaultAmbient)};
+  Light light{std::string(kDefaultAmbient)};
   light.settings.model = tok::AMBIENT_COMP;
   if (!alloc_light(std::move(light), false)) {
     report(Severity::error, "ERR_DEFAMB_ALLOC", "add_default_ambient_light()");
   }
 }
 
-void QV_Copy_Light(std::string_view source_name, std::string_view copy_name) {
+void copy_light(std::string_view source_name, std::string_view copy_name) {
   if (source_name == copy_name) {
     report(Severity::error, "ERR_COPY_LIGHT", "QV_Copy_Light()", source_name);
     return;
   }
-  const QvLight *source = find_light(source_name);
+  const Light *source = find_light(source_name);
   if (!source) return;
-  NamedList<QvLight> &lights = qv_current_scene->lights;
-  QvLight *copy = lights.find(copy_name);
+  NamedList<Light> &lights = g_scene->lights;
+  Light *copy = lights.find(copy_name);
   if (!copy) copy = &lights.add(std::string(copy_name));
   copy->settings = source->settings;
   copy->matrix = source->matrix;
@@ -135,27 +135,27 @@ void QV_Copy_Light(std::string_view source_name, std::string_view copy_name) {
   load_shadowmap_for_light(*source, *copy);
 }
 
-void delete_light(QvLight &light) {
+void delete_light(Light &light) {
   delete_disabled_light(light);
-  if (const QvGroup *group = light.group) {
+  if (const Group *group = light.group) {
     report(Severity::warning, "ERR_LITE_RM_GRP", "delete_light()", light.name, group->name);
     remove_from_group(light);
   }
-  qv_current_scene->lights.remove(light);
+  g_scene->lights.remove(light);
 }
 
 // --- lights on instances ------------------------------------------------------------------------
 
 void attach_light(std::string_view light_name, std::string_view instance_name) {
   constexpr char kCaller[] = "attach_light()";
-  QvLight *light = find_light(light_name);
+  Light *light = find_light(light_name);
   if (!light) return;
   if (light->attached_instance) {
     report(Severity::error, "ERR_LITE_AL_ATTACH", kCaller, light_name, instance_name,
            light->attached_instance->name);
     return;
   }
-  QvInstance *instance = find_instance(instance_name);
+  Instance *instance = find_instance(instance_name);
   if (!instance) return;
   if (instance->master) {
     report(Severity::error, "ERR_ATTACH_LITE_EMPTY_INST", kCaller, light_name, instance_name,
@@ -167,7 +167,7 @@ void attach_light(std::string_view light_name, std::string_view instance_name) {
 }
 
 void detach_light(std::string_view name) {
-  QvLight *light = find_light(name);
+  Light *light = find_light(name);
   if (!light) return;
   if (light->attached_instance) {
     detach(*light);
@@ -176,8 +176,8 @@ void detach_light(std::string_view name) {
   }
 }
 
-void detach_instance_from_lights(const QvInstance &instance) {
-  for (QvLight &light : qv_current_scene->lights) {
+void detach_instance_from_lights(const Instance &instance) {
+  for (Light &light : g_scene->lights) {
     if (light.attached_instance != &instance) continue;
     detach(light);
     report(Severity::info, "ERR_LITE_INST_DETACH", "detach_instance_from_lights()", instance.name,

@@ -15,9 +15,9 @@ class BdfReader;
 class BdfWriter;
 struct BdfSelection;
 
-struct QvShadowMapImage;
+struct ShadowMapImage;
 
-struct QvShadowMapParams {
+struct ShadowMapSettings {
   Code culling_override = tok::OFF;
   int16_t resolution = 512;  ///< pixels in each direction
   float ambient_attenuation = 0;
@@ -29,24 +29,24 @@ struct QvShadowMapParams {
   int16_t flags = 0;  ///< 1 fix1, 2 fix2, 4 fix3
 };
 
-struct QvShadowMap {
-  QvShadowMap();
-  ~QvShadowMap();
+struct ShadowMap {
+  ShadowMap();
+  ~ShadowMap();
 
   std::string name;       ///< unique within the light
   std::string file_name;  ///< empty: the map is kept in memory only
-  Camera_Type *camera = nullptr;
+  Camera *camera = nullptr;
   bool generated = false;
   bool load_failed = false;
   bool enabled = false;
   bool use_global_values = true;
-  QvShadowMapParams params;
+  ShadowMapSettings params;
   /// +x -x +y -y +z -z for a point light, else the first only.
-  std::array<std::unique_ptr<QvShadowMapImage>, 6> faces;
+  std::array<std::unique_ptr<ShadowMapImage>, 6> faces;
 };
 
-struct QvLight : Comm_Type {
-  explicit QvLight(std::string name) : Comm_Type(tok::LIGHT, std::move(name)) {}
+struct Light : Entity {
+  explicit Light(std::string name) : Entity(tok::LIGHT, std::move(name)) {}
 
   /// What commands edit as a copy and commit.
   struct Settings {
@@ -68,11 +68,8 @@ struct QvLight : Comm_Type {
   } settings;
 
   QdMatrix matrix = kIdentity;
-  QvInstance *attached_instance = nullptr;
-  std::list<QvShadowMap> shadow_maps;
-
-  /// In eye space, as of the latest xform_lights_to_eye_space: a unit direction towards the light.
-  QdVector eye_position = {}, eye_direction = {};
+  Instance *attached_instance = nullptr;
+  std::list<ShadowMap> shadow_maps;
 };
 
 /// The ambient light that every scene starts with. It has no shadow maps.
@@ -85,24 +82,24 @@ inline constexpr TokenCode kLightModels[] = {{kw_ambient, tok::AMBIENT_COMP},
 
 /// Adds a light that was prepared outside of the scene, with its shadow maps; null after a report
 /// when its name is taken.
-QvLight *alloc_light(QvLight &&prepared, bool distance_given);
+Light *alloc_light(Light &&prepared, bool distance_given);
 
 /// Ends a change of a light: repairs what makes no light, after a report, and derives the rest.
 /// Unless it was given, a distance below 1 is replaced by that of the point shone at.
-void check_light_params(QvLight &light, bool distance_given);
+void check_light_params(Light &light, bool distance_given);
 
 /// Another type of light needs other shadow maps.
-void change_light_model(QvLight &light, Code model);
+void change_light_model(Light &light, Code model);
 
 /// Moves a light, or turns a directional one.
 void set_light_vector(std::string_view name, const QdVector &shine_from);
 
 void add_default_ambient_light();
-void delete_light(QvLight &light);
-void QV_Copy_Light(std::string_view source, std::string_view destination);
+void delete_light(Light &light);
+void copy_light(std::string_view source, std::string_view destination);
 void attach_light(std::string_view light, std::string_view instance);
 void detach_light(std::string_view light);
-void detach_instance_from_lights(const QvInstance &instance);
+void detach_instance_from_lights(const Instance &instance);
 void list_lights(const char *name);
 
 void write_bdf_lights(BdfWriter &file, const BdfSelection &selection);

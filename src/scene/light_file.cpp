@@ -40,11 +40,11 @@ void light_fields(auto &f, auto &light) {
   f.flag(2090, light.specular);
 }
 
-void raise_dropoff(QvLight::Settings &light) {
+void raise_dropoff(Light::Settings &light) {
   light.dropoff = std::max<int16_t>(light.dropoff, 1);
 }
 
-void write_light(BdfWriter &file, QvLight &light) {
+void write_light(BdfWriter &file, Light &light) {
   raise_dropoff(light.settings);
   const BdfWriter::Block block(file, kLightBlock);
   file.string(kName, light.name);
@@ -94,7 +94,7 @@ class LightReader {
         return true;
       case kShadowMapBlock: {
         std::string camera;
-        const QvShadowMap *map = read_bdf_shadowmap(file_, light_, camera);
+        const ShadowMap *map = read_bdf_shadowmap(file_, light_, camera);
         if (map && !camera.empty()) map_cameras_.push_back({map->name, camera});
         return true;
       }
@@ -105,22 +105,22 @@ class LightReader {
   }
 
   void create() {
-    QvLight::Settings &settings = light_.settings;
+    Light::Settings &settings = light_.settings;
     raise_dropoff(settings);
     if (settings.model != tok::LIGHT_POINT && settings.model != tok::LIGHT_SPOT) {
       settings.cos_cutoff = settings.cos_inner = 0;
     }
-    QvLight *light = qv_current_scene->lights.find(light_.name);
+    Light *light = g_scene->lights.find(light_.name);
     if (light_.name == kDefaultAmbient) {
       if (light) replace(*light);
     } else {
-      if (light) light_.name = QV_BDF_MakeNameUnique(tok::LIGHT, light_.name);
+      if (light) light_.name = make_name_unique(tok::LIGHT, light_.name);
       light = alloc_light(std::move(light_), true);
     }
     if (light) add_references(*light);
   }
 
-  void replace(QvLight &light) {
+  void replace(Light &light) {
     light.settings = light_.settings;
     light.matrix = light_.matrix;
     light.attached_instance = nullptr;
@@ -128,18 +128,18 @@ class LightReader {
     check_light_params(light, true);
   }
 
-  void add_references(const QvLight &light) {
+  void add_references(const Light &light) {
     if (!carrier_.empty()) {
-      QV_BDF_AddResolveInfo(Resolve::light_on_instance, light.name, carrier_);
+      queue_reference(Resolve::light_on_instance, light.name, carrier_);
     }
     for (const auto &[map, camera] : map_cameras_) {
-      QV_BDF_AddResolveInfo(Resolve::shadowmap_camera, light.name, map, camera);
+      queue_reference(Resolve::shadowmap_camera, light.name, map, camera);
     }
   }
 
   BdfReader &file_;
   const BdfSelection &selection_;
-  QvLight light_{""};
+  Light light_{""};
   std::string carrier_;
   std::vector<MapCamera> map_cameras_;
   bool selected_ = false;
@@ -148,7 +148,7 @@ class LightReader {
 }  // namespace
 
 void write_bdf_lights(BdfWriter &file, const BdfSelection &selection) {
-  for (QvLight &light : qv_current_scene->lights) {
+  for (Light &light : g_scene->lights) {
     if (!file.ok()) return;
     const bool saved = light.settings.bdf_save || selection.ignore_save_flags;
     if (saved && selection.matches(light.name)) write_light(file, light);
@@ -160,7 +160,7 @@ bool read_bdf_light(BdfReader &file, const BdfSelection &selection) {
 }
 
 void resolve_light_attachment(std::string_view light, std::string_view instance) {
-  attach_light(light, QV_BDF_TranslateName(tok::INSTANCE, instance));
+  attach_light(light, translate_name(tok::INSTANCE, instance));
 }
 
 }  // namespace qv

@@ -11,17 +11,17 @@
 
 namespace qv {
 
-struct QvGroup;
+struct Group;
 
 /// What every named entity of a scene has. Hosts see it only as an opaque pointer.
-struct Comm_Type {
-  Comm_Type(Code kind, std::string name) : kind(kind), name(std::move(name)) {}
-  Comm_Type(const Comm_Type &) = delete;
-  Comm_Type &operator=(const Comm_Type &) = delete;
+struct Entity {
+  Entity(Code kind, std::string name) : kind(kind), name(std::move(name)) {}
+  Entity(const Entity &) = delete;
+  Entity &operator=(const Entity &) = delete;
 
-  const Code kind;           ///< tok::OBJECT, INSTANCE, GROUP, LIGHT, CAMERA, TEXTURE, SURFACE ...
-  std::string name;          ///< change it through do_rename or NamedList::rename only
-  QvGroup *group = nullptr;  ///< the one that an object, an instance or a light is in
+  const Code kind;         ///< tok::OBJECT, INSTANCE, GROUP, LIGHT, CAMERA, TEXTURE, SURFACE ...
+  std::string name;        ///< change it through do_rename or NamedList::rename only
+  Group *group = nullptr;  ///< the one that an object, an instance or a light is in
 };
 
 /// The entities of one kind in the order of their creation. Addresses are stable, names are unique,

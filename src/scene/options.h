@@ -73,9 +73,9 @@ struct SceneOptions {
   int16_t ewa_clamp = 0;
   int16_t autoreflectmap_render_count = 1;
   bool compute_autoreflectmaps = true;
-  QvAutoMapSettings auto_cube_map;
-  QvAutoMapSettings auto_reflect_map = {.image_resolution = 512};
-  QvShadowMapParams shadowmap;
+  AutoMapSettings auto_cube_map;
+  AutoMapSettings auto_reflect_map = {.image_resolution = 512};
+  ShadowMapSettings shadowmap;
 
   // --- subdivisions of curved primitives ---
   struct Subdivisions {

@@ -16,7 +16,7 @@ class FileDriver;
 struct FileFormat;
 
 /// The scene's entry of a driver. Callbacks see its `record`, whose texts and arrays live here.
-struct OutputDriver : Comm_Type {
+struct OutputDriver : Entity {
   explicit OutputDriver(std::string name);
   ~OutputDriver();
 
@@ -31,7 +31,7 @@ struct OutputDriver : Comm_Type {
   void set_filename(std::string_view text);
   void set_palette(std::span<const QdColor> colours);
   /// Merges "name=value, name=value"; a name without a value removes its option.
-  void QV_Update_OD_Option_List(std::string_view text);
+  void update_options(std::string_view text);
 
   QvOutputDriver record;
   bool quantised = false;  ///< the image under way reaches it as palette indices, at its end

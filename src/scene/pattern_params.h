@@ -14,9 +14,9 @@ struct ColourMap;
 /// can stand in their place, and tok::OFF for none.
 namespace pattern {
 enum : Code {
-#define QV_PROC_TEXTURE(name, code) name = code,
+#define PATTERN_NAME(name, code) name = code,
 #include "core/vocabulary.def"
-#undef QV_PROC_TEXTURE
+#undef PATTERN_NAME
 };
 }  // namespace pattern
 

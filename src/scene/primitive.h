@@ -1,4 +1,4 @@
-// One primitive of a master object. Each kind derives its record from QvPrimitiveEntry.
+// One primitive of a master object. Each kind derives its record from Primitive.
 #pragma once
 
 #include <functional>
@@ -11,18 +11,19 @@
 namespace qv {
 
 class BdfWriter;
+class PolygonSink;  // geometry/polygon_sink.h
 
-struct QvPrimitiveEntry {
-  explicit QvPrimitiveEntry(Code kind) : kind(kind) {}
-  virtual ~QvPrimitiveEntry() = default;
-  QvPrimitiveEntry(const QvPrimitiveEntry &) = delete;
-  QvPrimitiveEntry &operator=(const QvPrimitiveEntry &) = delete;
+struct Primitive {
+  explicit Primitive(Code kind) : kind(kind) {}
+  virtual ~Primitive() = default;
+  Primitive(const Primitive &) = delete;
+  Primitive &operator=(const Primitive &) = delete;
 
-  /// Hands the primitive's polygons to the display pipeline.
-  virtual void render() {}
+  /// Sends the primitive's polygons into a picture, to the host or wherever else they are wanted.
+  virtual void render(PolygonSink &) {}
   /// The box in the primitive's own space. A primitive that the host generates asks for it, and
   /// with `enumerate` takes it from the polygons when the host has none.
-  virtual std::optional<QvBoundingBox> bounds(bool /*enumerate*/) { return bounding_box; }
+  virtual std::optional<BoundingBox> bounds(bool /*enumerate*/) { return bounding_box; }
   /// Hands over the points that the primitive is made of; false when it is made of none.
   virtual bool visit_points(const std::function<void(const QdVector &)> &) const { return false; }
   /// Prints the primitive for the listing of its object.
@@ -32,13 +33,12 @@ struct QvPrimitiveEntry {
 
   const Code kind;                 ///< tok::SPHERE, BOX, INDEXEDPOLYGONS ...
   std::optional<QdMatrix> matrix;  ///< its own, from its space to the object's
-  std::optional<QvBoundingBox> bounding_box;
+  std::optional<BoundingBox> bounding_box;
 };
 
 /// A surface switch: the primitives after it use its surface.
-struct SurfaceSwitch : QvPrimitiveEntry {
-  explicit SurfaceSwitch(Surface_Type *surface)
-      : QvPrimitiveEntry(tok::SURFACE), surface(surface) {}
+struct SurfaceSwitch : Primitive {
+  explicit SurfaceSwitch(Surface *surface) : Primitive(tok::SURFACE), surface(surface) {}
   bool visit_points(const std::function<void(const QdVector &)> &) const override { return true; }
   void write(BdfWriter &) const override;
   void list() const override;

@@ -10,34 +10,34 @@ namespace {
 /// warns, since the host may leave the library from its error handler.
 class Removal {
  public:
-  void remove(QvObject &object);
-  void remove(QvInstance &instance);
-  void leave_group(Comm_Type &entity);
+  void remove(Object &object);
+  void remove(Instance &instance);
+  void leave_group(Entity &entity);
 
  private:
   /// All warnings of one removal count as one towards the errors that a script may make.
   template <class... Args>
   void warn(std::type_identity_t<ReportLabel<Args...>> label, const Args &...args) {
-    qv_current_scene->script.error_count = errors_before_;
+    g_scene->script.error_count = errors_before_;
     report(Severity::warning, label, args...);
   }
 
-  const int16_t errors_before_ = qv_current_scene->script.error_count;
+  const int16_t errors_before_ = g_scene->script.error_count;
 };
 
 void detach_children(HierarchyNode &node) {
-  for (QvInstance *child : node.children) child->parent = nullptr;
+  for (Instance *child : node.children) child->parent = nullptr;
   node.children.clear();
 }
 
-void Removal::remove(QvInstance &instance) {
+void Removal::remove(Instance &instance) {
   const char *caller = "delete_instance()";
-  if (const QvGroup *group = instance.group) {
+  if (const Group *group = instance.group) {
     warn("ERR_RM_GRP_INST", caller, instance.name, group->name);
     leave_group(instance);
   }
   delete_disabled_instance(instance);
-  for (Camera_Type &camera : qv_current_scene->cameras) {
+  for (Camera &camera : g_scene->cameras) {
     if (camera.settings.attached_instance == &instance) {
       camera.settings.attached_instance = nullptr;
       warn("ERR_RM_CAM_INST", caller, instance.name, camera.name);
@@ -54,29 +54,29 @@ void Removal::remove(QvInstance &instance) {
     warn("ERR_DETACH_PI", caller, instance.name, parent->name);
   }
   detach_children(instance);
-  qv_current_scene->instances.remove(instance);
+  g_scene->instances.remove(instance);
 }
 
-void Removal::remove(QvObject &object) {
+void Removal::remove(Object &object) {
   const char *caller = "delete_object()";
-  if (const QvGroup *group = object.group) {
+  if (const Group *group = object.group) {
     warn("ERR_RM_OBJ_GRP", caller, object.name, group->name);
     leave_group(object);
   }
-  for (Camera_Type &camera : qv_current_scene->cameras) {
+  for (Camera &camera : g_scene->cameras) {
     if (camera.settings.invert && camera.settings.invert->attached_to == &object) {
       camera.settings.invert->attached_to = nullptr;
       warn("ERR_RM_OBJ_INVT", caller, object.name, camera.name);
     }
   }
   while (!object.instances.empty()) {
-    QvInstance &instance = **object.instances.begin();
+    Instance &instance = **object.instances.begin();
     warn("ERR_RM_OBJ_INST", caller, instance.name, object.name);
     remove(instance);
   }
   detach_children(object);
 
-  QvScene &scene = *qv_current_scene;
+  Scene &scene = *g_scene;
   if (scene.object_being_defined == &object) {
     scene.object_being_defined = nullptr;
     scene.current_primitive = nullptr;
@@ -84,9 +84,9 @@ void Removal::remove(QvObject &object) {
   scene.objects.remove(object);
 }
 
-void Removal::leave_group(Comm_Type &entity) {
+void Removal::leave_group(Entity &entity) {
   const char *caller = "remove_from_group()";
-  QvGroup *group = std::exchange(entity.group, nullptr);
+  Group *group = std::exchange(entity.group, nullptr);
   if (!group) {
     report(Severity::error, "ERR_GROUP_ASSOC2", caller, entity.name);
     return;
@@ -94,30 +94,30 @@ void Removal::leave_group(Comm_Type &entity) {
   group->members.remove(entity);
   if (!group->members.empty()) return;
   const std::string name = group->name;
-  qv_current_scene->groups.remove(*group);
+  g_scene->groups.remove(*group);
   warn("ERR_DEL_GRP", caller, name);
 }
 
 }  // namespace
 
-void remove_group(QvGroup &group) {
-  for (Comm_Type *member : group.members) member->group = nullptr;
-  qv_current_scene->groups.remove(group);
+void remove_group(Group &group) {
+  for (Entity *member : group.members) member->group = nullptr;
+  g_scene->groups.remove(group);
 }
 
-void delete_object(QvObject &object) {
+void delete_object(Object &object) {
   Removal().remove(object);
 }
-void delete_instance(QvInstance &instance) {
+void delete_instance(Instance &instance) {
   Removal().remove(instance);
 }
-void remove_from_group(Comm_Type &entity) {
+void remove_from_group(Entity &entity) {
   Removal().leave_group(entity);
 }
 
 void remove_primitive(std::string_view name) {
-  QvScene &scene = *qv_current_scene;
-  const QvPrimitiveEntry *current = std::exchange(scene.current_primitive, nullptr);
+  Scene &scene = *g_scene;
+  const Primitive *current = std::exchange(scene.current_primitive, nullptr);
   std::erase_if(scene.object_being_defined->primitives,
                 [&](const auto &primitive) { return primitive.get() == current; });
   report(Severity::warning, "ERR_REMOVE_PRIM", name);

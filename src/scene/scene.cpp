@@ -9,14 +9,14 @@
 
 namespace qv {
 
-QvScene *qv_current_scene = nullptr;
+Scene *g_scene = nullptr;
 
 namespace {
 
 /// All scenes, the newest last. Never destroyed: scenes call back into the host when they go, which
 /// must not happen while the process ends.
-std::vector<std::unique_ptr<QvScene>> &all_scenes() {
-  static auto &scenes = *std::make_unique<std::vector<std::unique_ptr<QvScene>>>().release();
+std::vector<std::unique_ptr<Scene>> &all_scenes() {
+  static auto &scenes = *std::make_unique<std::vector<std::unique_ptr<Scene>>>().release();
   return scenes;
 }
 
@@ -26,8 +26,8 @@ int32_t next_scene_id() {
   return ++last;
 }
 
-void make_current(QvScene *scene) {
-  qv_current_scene = scene;
+void make_current(Scene *scene) {
+  g_scene = scene;
   set_current_scene_state(scene);
 }
 
@@ -42,7 +42,7 @@ auto find_scene(const char *caller, int32_t id) {
 
 /// Removes all entities but the output drivers. They go as a whole, so nothing is detached or
 /// reported one by one.
-void delete_scene_contents(QvScene &scene) {
+void delete_scene_contents(Scene &scene) {
   scene.opt.background.surface = {};
   scene.opt.background.colour_map = {};
   scene.opt.solarize_map = {};
@@ -65,17 +65,17 @@ void delete_scene_contents(QvScene &scene) {
 
 }  // namespace
 
-QvScene::QvScene() : id(next_scene_id()) {}
-QvScene::~QvScene() = default;
+Scene::Scene() : id(next_scene_id()) {}
+Scene::~Scene() = default;
 
-QvScene &Allocate_New_Scene() {
-  make_current(all_scenes().emplace_back(std::make_unique<QvScene>()).get());
+Scene &add_scene() {
+  make_current(all_scenes().emplace_back(std::make_unique<Scene>()).get());
   reset_scene();
-  return *qv_current_scene;
+  return *g_scene;
 }
 
 void reset_scene() {
-  QvScene &scene = *qv_current_scene;
+  Scene &scene = *g_scene;
   delete_scene_contents(scene);
   scene.opt.background.scheme = tok::COLOUR;
   scene.random_seeds = {};
@@ -100,25 +100,21 @@ void select_scene(int32_t id) {
   if (found != all_scenes().end()) make_current(found->get());
 }
 
-void QV_Delete_Scene(int32_t id) {
+void delete_scene(int32_t id) {
   auto &scenes = all_scenes();
   const auto found = find_scene("QV_Delete_Scene()", id);
   if (found == scenes.end()) return;
   // What the scene owns looks for its scene while it goes.
-  QvScene &scene = **found;
+  Scene &scene = **found;
   make_current(&scene);
   delete_scene_contents(scene);
-  qv_render_state.current_driver = nullptr;
+  g_render_state.current_driver = nullptr;
   scene.output_drivers.clear();
   scene.user_data.reset();
 
-  const std::unique_ptr<QvScene> going = std::move(*found);
+  const std::unique_ptr<Scene> going = std::move(*found);
   scenes.erase(found);
   make_current(scenes.empty() ? nullptr : scenes.back().get());
-}
-
-bool cancel_image_save() {
-  return qv_current_scene && std::exchange(qv_current_scene->image_save_active, false);
 }
 
 }  // namespace qv

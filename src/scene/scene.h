@@ -15,11 +15,13 @@ namespace qv {
 class Interpreter;
 class UserData;
 
-struct QvScene : SceneState {
-  QvScene();
-  ~QvScene();
+struct Scene : SceneState {
+  Scene();
+  ~Scene();
 
-  Code render_method() const override { return opt.render_level; }
+  Code render_method() const override {
+    return pass_method != tok::DISABLED ? pass_method : opt.render_level;
+  }
 
   /// Change bits, which a script command hands to its host.
   enum : uint32_t {
@@ -36,41 +38,42 @@ struct QvScene : SceneState {
   // Owners stand behind what they use, so that they go first.
   NamedList<ColourMap> colour_maps;
   std::vector<std::weak_ptr<TextureImage>> texture_images;  ///< those that mappings share
-  NamedList<QvTextureParams> textures;
-  NamedList<Surface_Type> surfaces;  ///< the first is "default"
-  NamedList<QvObject> objects;
-  NamedList<QvInstance> instances;  ///< the first is "world"
-  NamedList<QvGroup> groups;
-  NamedList<QvLight> lights;
-  NamedList<Camera_Type> cameras;
+  NamedList<Texture> textures;
+  NamedList<Surface> surfaces;  ///< the first is "default"
+  NamedList<Object> objects;
+  NamedList<Instance> instances;  ///< the first is "world"
+  NamedList<Group> groups;
+  NamedList<Light> lights;
+  NamedList<Camera> cameras;
   NamedList<OutputDriver> output_drivers;
 
-  QvInstance *world = nullptr;
-  Camera_Type *active_camera = nullptr;
+  Instance *world = nullptr;
+  Camera *active_camera = nullptr;
 
   // The definition of a master object that is under way.
-  QvObject *object_being_defined = nullptr;
-  QvPrimitiveEntry *current_primitive = nullptr;
-  std::unique_ptr<QvPrimitiveEntry> open_polygon;  ///< joins the object when it is complete
+  Object *object_being_defined = nullptr;
+  Primitive *current_primitive = nullptr;
+  std::unique_ptr<Primitive> open_polygon;  ///< joins the object when it is complete
   int defined_primitives = 0;
 
   std::unique_ptr<UserData> user_data;
   std::shared_ptr<Interpreter> interpreter;  ///< of the command language; made when first needed
 
-  bool image_save_active = false;
   bool devices_open = false;
+  Code pass_method =
+      tok::DISABLED;  ///< of the render pass under way, which may have options of its own
 };
 
-extern QvScene *qv_current_scene;
+extern Scene *g_scene;
 
 inline Code current_render_method() {
-  return qv_current_scene->opt.render_level;
+  return g_scene->render_method();
 }
 
 // What else goes with these changes, commands/scenes.h does.
 
 /// Creates a scene with its default entities and makes it current.
-QvScene &Allocate_New_Scene();
+Scene &add_scene();
 /// The handle of the newest scene; 0 when there is none.
 int32_t newest_scene();
 /// False once the scene is deleted: ids are never used again.
@@ -78,7 +81,7 @@ bool scene_exists(int32_t id);
 /// Makes another scene current.
 void select_scene(int32_t id);
 /// Deletes a scene; the newest one left becomes current, if there is one.
-void QV_Delete_Scene(int32_t id);
+void delete_scene(int32_t id);
 /// Empties the current scene and creates its default entities anew. Options stay.
 void reset_scene();
 

@@ -14,7 +14,7 @@ void change(T &field, const std::optional<T> &value, T low, T high) {
   if (value && *value >= low && *value <= high) field = *value;
 }
 
-void change_file_name(QvShadowMap &map, std::string_view name) {
+void change_file_name(ShadowMap &map, std::string_view name) {
   if (map.file_name == name) return;
   if (!name.empty()) free_shadowmap_images(map);
   map.file_name = name;
@@ -22,15 +22,15 @@ void change_file_name(QvShadowMap &map, std::string_view name) {
 
 }  // namespace
 
-QvShadowMap::QvShadowMap() = default;
-QvShadowMap::~QvShadowMap() = default;
+ShadowMap::ShadowMap() = default;
+ShadowMap::~ShadowMap() = default;
 
-QvShadowMap *find_shadowmap(QvLight &light, std::string_view name) {
-  const auto found = std::ranges::find(light.shadow_maps, name, &QvShadowMap::name);
+ShadowMap *find_shadowmap(Light &light, std::string_view name) {
+  const auto found = std::ranges::find(light.shadow_maps, name, &ShadowMap::name);
   return found == light.shadow_maps.end() ? nullptr : &*found;
 }
 
-QvShadowMap *add_shadowmap_node(QvLight &light, std::string_view name) {
+ShadowMap *add_shadowmap_node(Light &light, std::string_view name) {
   constexpr char kCaller[] = "add_shadowmap_node()";
   if (name.empty()) {
     report(Severity::error, "ERR_SM_NULL_IDNAME", kCaller);
@@ -40,13 +40,13 @@ QvShadowMap *add_shadowmap_node(QvLight &light, std::string_view name) {
     report(Severity::error, "ERR_SM_ASSOC", kCaller, name);
     return nullptr;
   }
-  QvShadowMap &map = light.shadow_maps.emplace_back();
+  ShadowMap &map = light.shadow_maps.emplace_back();
   map.name = name;
   return &map;
 }
 
-void QV_Change_Shadowmap(QvLight &light, std::string_view name, const ShadowMapChanges &changes) {
-  QvShadowMap *map = find_shadowmap(light, name);
+void change_shadow_map(Light &light, std::string_view name, const ShadowMapChanges &changes) {
+  ShadowMap *map = find_shadowmap(light, name);
   if (!map) map = add_shadowmap_node(light, name);
   if (!map) return;
 
@@ -59,7 +59,7 @@ void QV_Change_Shadowmap(QvLight &light, std::string_view name, const ShadowMapC
   }
   map->use_global_values = changes.use_global_values.value_or(map->use_global_values);
 
-  QvShadowMapParams &params = map->params;
+  ShadowMapSettings &params = map->params;
   params.culling_override = changes.culling_override.value_or(params.culling_override);
   change<int16_t>(params.resolution, changes.resolution, 3, INT16_MAX);
   change<int16_t>(params.samples, changes.samples, 1, INT16_MAX);
@@ -75,9 +75,9 @@ void QV_Change_Shadowmap(QvLight &light, std::string_view name, const ShadowMapC
   }
 }
 
-bool rename_shadowmap_node(QvLight &light, std::string_view old_name, std::string_view new_name) {
+bool rename_shadowmap_node(Light &light, std::string_view old_name, std::string_view new_name) {
   constexpr char kCaller[] = "rename_shadowmap_node()";
-  QvShadowMap *map = find_shadowmap(light, old_name);
+  ShadowMap *map = find_shadowmap(light, old_name);
   if (!map) {
     report(Severity::error, "ERR_FIND_SHADOWMAP", kCaller, old_name);
   } else if (old_name == kDefaultShadowMap) {
@@ -91,46 +91,46 @@ bool rename_shadowmap_node(QvLight &light, std::string_view old_name, std::strin
   return false;
 }
 
-void remove_shadowmap_node(QvLight &light, QvShadowMap &map) {
+void remove_shadowmap_node(Light &light, ShadowMap &map) {
   if (map.name == kDefaultShadowMap) {
     report(Severity::error, "ERR_SM_REMOVE", "remove_shadowmap_node()");
     return;
   }
-  light.shadow_maps.remove_if([&](const QvShadowMap &other) { return &other == &map; });
+  light.shadow_maps.remove_if([&](const ShadowMap &other) { return &other == &map; });
 }
 
-void load_shadowmap_for_light(const QvLight &source, QvLight &light) {
-  for (const QvShadowMap &original : source.shadow_maps) {
-    QvShadowMap *copy = add_shadowmap_node(light, original.name);
+void load_shadowmap_for_light(const Light &source, Light &light) {
+  for (const ShadowMap &original : source.shadow_maps) {
+    ShadowMap *copy = add_shadowmap_node(light, original.name);
     if (!copy) return;
     copy->file_name = original.file_name;
   }
 }
 
-void free_shadowmap_images(QvShadowMap &map) {
+void free_shadowmap_images(ShadowMap &map) {
   for (auto &face : map.faces) face.reset();
   map.generated = map.load_failed = false;
 }
 
-void free_shadowmap_images(QvLight &light) {
-  for (QvShadowMap &map : light.shadow_maps) free_shadowmap_images(map);
+void free_shadowmap_images(Light &light) {
+  for (ShadowMap &map : light.shadow_maps) free_shadowmap_images(map);
 }
 
-void QV_Flush_Shadowmaps(const char *light_name, const char *map_name) {
+void flush_shadow_maps(const char *light_name, const char *map_name) {
   constexpr char kCaller[] = "QV_Flush_Shadowmaps()";
   if (!light_name) {
     if (map_name) {
       report(Severity::error, "ERR_SM_NO_LITENAME", kCaller, map_name);
     } else {
-      for (QvLight &light : qv_current_scene->lights) free_shadowmap_images(light);
+      for (Light &light : g_scene->lights) free_shadowmap_images(light);
     }
     return;
   }
-  QvLight *light = find_light(light_name);
+  Light *light = find_light(light_name);
   if (!light) return;
   if (!map_name) {
     free_shadowmap_images(*light);
-  } else if (QvShadowMap *map = find_shadowmap(*light, map_name)) {
+  } else if (ShadowMap *map = find_shadowmap(*light, map_name)) {
     free_shadowmap_images(*map);
   } else {
     report(Severity::error, "ERR_FIND_SHADOWMAP", kCaller, map_name);

@@ -10,7 +10,7 @@
 namespace qv {
 
 /// One face of a computed shadow map.
-struct QvShadowMapImage {};
+struct ShadowMapImage {};
 
 /// Every light but "defaultambient" has a map of this name, which can't be removed or renamed.
 inline constexpr std::string_view kDefaultShadowMap = "default";
@@ -26,34 +26,34 @@ struct ShadowMapChanges {
 };
 
 /// The light's map of exactly that name, or null. Reports nothing.
-QvShadowMap *find_shadowmap(QvLight &light, std::string_view name);
+ShadowMap *find_shadowmap(Light &light, std::string_view name);
 /// A new map; null after a report when the name is empty or taken.
-QvShadowMap *add_shadowmap_node(QvLight &light, std::string_view name);
+ShadowMap *add_shadowmap_node(Light &light, std::string_view name);
 /// Changes the light's map of that name, which is created when there is none.
-void QV_Change_Shadowmap(QvLight &light, std::string_view name, const ShadowMapChanges &changes);
-bool rename_shadowmap_node(QvLight &light, std::string_view old_name, std::string_view new_name);
-void remove_shadowmap_node(QvLight &light, QvShadowMap &map);
+void change_shadow_map(Light &light, std::string_view name, const ShadowMapChanges &changes);
+bool rename_shadowmap_node(Light &light, std::string_view old_name, std::string_view new_name);
+void remove_shadowmap_node(Light &light, ShadowMap &map);
 /// Gives a light maps with the names and files of another's. A pass reads their images.
-void load_shadowmap_for_light(const QvLight &source, QvLight &light);
+void load_shadowmap_for_light(const Light &source, Light &light);
 
 /// Frees the computed images, so that the next render with shadows makes or reads them again.
-void free_shadowmap_images(QvShadowMap &map);
-void free_shadowmap_images(QvLight &light);
+void free_shadowmap_images(ShadowMap &map);
+void free_shadowmap_images(Light &light);
 
-void list_shadowmaps(const QvLight &light);
+void list_shadowmaps(const Light &light);
 
-void write_bdf_shadowmap(BdfWriter &file, const QvLight &light);
+void write_bdf_shadowmap(BdfWriter &file, const Light &light);
 /// Reads one map's block into a light. `camera` receives the name of the map's camera, which may
 /// come later in the file. Null after a report.
-QvShadowMap *read_bdf_shadowmap(BdfReader &file, QvLight &light, std::string &camera);
+ShadowMap *read_bdf_shadowmap(BdfReader &file, Light &light, std::string &camera);
 
 void resolve_shadowmap_camera(std::string_view light, std::string_view map,
                               std::string_view camera);
-void write_bdf_shadowmap_params(BdfWriter &file, const QvShadowMapParams &params);
+void write_bdf_shadowmap_params(BdfWriter &file, const ShadowMapSettings &params);
 /// Reads one packet of those; false when it is none of them.
-bool read_bdf_shadowmap_param(BdfReader &file, uint16_t opcode, QvShadowMapParams &params);
+bool read_bdf_shadowmap_param(BdfReader &file, uint16_t opcode, ShadowMapSettings &params);
 
 /// Frees the computed images of a light's shadow map, of all of its, or of all lights.
-void QV_Flush_Shadowmaps(const char *light, const char *map);
+void flush_shadow_maps(const char *light, const char *map);
 
 }  // namespace qv

@@ -28,19 +28,19 @@ void params_fields(auto &f, auto &params) {
 
 }  // namespace
 
-void write_bdf_shadowmap_params(BdfWriter &file, const QvShadowMapParams &params) {
+void write_bdf_shadowmap_params(BdfWriter &file, const ShadowMapSettings &params) {
   BdfFieldWriter fields(file);
   params_fields(fields, params);
 }
 
-bool read_bdf_shadowmap_param(BdfReader &file, uint16_t opcode, QvShadowMapParams &params) {
+bool read_bdf_shadowmap_param(BdfReader &file, uint16_t opcode, ShadowMapSettings &params) {
   BdfFieldReader field(file, opcode);
   params_fields(field, params);
   return field.found();
 }
 
-void write_bdf_shadowmap(BdfWriter &file, const QvLight &light) {
-  for (const QvShadowMap &map : light.shadow_maps) {
+void write_bdf_shadowmap(BdfWriter &file, const Light &light) {
+  for (const ShadowMap &map : light.shadow_maps) {
     const BdfWriter::Block block(file, kMapBlock);
     file.string(kName, map.name);
     if (!map.file_name.empty()) file.string(kFileName, map.file_name);
@@ -51,8 +51,8 @@ void write_bdf_shadowmap(BdfWriter &file, const QvLight &light) {
   }
 }
 
-QvShadowMap *read_bdf_shadowmap(BdfReader &file, QvLight &light, std::string &camera) {
-  QvShadowMap settings;
+ShadowMap *read_bdf_shadowmap(BdfReader &file, Light &light, std::string &camera) {
+  ShadowMap settings;
   const auto read_packet = [&](uint16_t opcode) {
     switch (opcode) {
       case kName:
@@ -72,23 +72,23 @@ QvShadowMap *read_bdf_shadowmap(BdfReader &file, QvLight &light, std::string &ca
   };
   if (!file.read_block("QV_Read_BDF_ShadowMap()", kMapBlock, read_packet)) return nullptr;
 
-  QvShadowMap *map = add_shadowmap_node(light, settings.name);
+  ShadowMap *map = add_shadowmap_node(light, settings.name);
   if (!map) return nullptr;
   map->params = settings.params;
   map->params.flags = 0;  // only those of the scene count
-  QV_Change_Shadowmap(light, map->name,
-                      {.file_name = settings.file_name,
-                       .enabled = settings.enabled,
-                       .use_global_values = settings.use_global_values});
+  change_shadow_map(light, map->name,
+                    {.file_name = settings.file_name,
+                     .enabled = settings.enabled,
+                     .use_global_values = settings.use_global_values});
   return map;
 }
 
 void resolve_shadowmap_camera(std::string_view light_name, std::string_view map_name,
                               std::string_view camera) {
-  QvLight *light = find_light(light_name);
+  Light *light = find_light(light_name);
   if (!light) return;
-  const std::string name = QV_BDF_TranslateName(tok::CAMERA, camera);
-  QV_Change_Shadowmap(*light, map_name, {.camera = name});
+  const std::string name = translate_name(tok::CAMERA, camera);
+  change_shadow_map(*light, map_name, {.camera = name});
 }
 
 }  // namespace qv

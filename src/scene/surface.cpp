@@ -13,20 +13,20 @@ void turn_surroundings(std::optional<QdMatrix> &rotation, Code axis, float angle
   make_rotate_matrix(*rotation, axis, -angle, false);
 }
 
-bool QvCubicalEnvMapParams::has_image() const {
+bool CubeMapSettings::has_image() const {
   return std::ranges::any_of(faces, [](const ImageMapping &face) { return face.image != nullptr; });
 }
 
-void QvCubicalEnvMapParams::set_sampling(Code sampling) {
+void CubeMapSettings::set_sampling(Code sampling) {
   for (ImageMapping &face : faces) face.sampling = sampling;
 }
 
-bool QvCubicalEnvMapParams::operator==(const QvCubicalEnvMapParams &other) const {
+bool CubeMapSettings::operator==(const CubeMapSettings &other) const {
   return enabled == other.enabled && automatic == other.automatic &&
          reflection == other.reflection && std::ranges::equal(faces, other.faces, compare_mappings);
 }
 
-bool QvReflectMapParams::operator==(const QvReflectMapParams &other) const {
+bool ReflectMapSettings::operator==(const ReflectMapSettings &other) const {
   return enabled == other.enabled && automatic == other.automatic &&
          reflection == other.reflection && compare_mappings(mapping, other.mapping);
 }
@@ -39,17 +39,17 @@ bool SurfaceSettings::has_pattern_layer() const {
   return std::ranges::any_of(layers, [](const auto &l) { return l.texture->procedural; });
 }
 
-Surface_Type *lookup_surface(std::string_view name) {
-  return qv_current_scene->surfaces.find(name);
+Surface *lookup_surface(std::string_view name) {
+  return g_scene->surfaces.find(name);
 }
 
-Surface_Type *find_surface_ptr(std::string_view name) {
-  Surface_Type *surface = lookup_surface(name);
+Surface *find_surface_ptr(std::string_view name) {
+  Surface *surface = lookup_surface(name);
   if (!surface) report(Severity::error, "ERR_FIND_SURFACE", "find_surface_ptr()", name);
   return surface;
 }
 
-Surface_Type *alloc_surface(std::string_view name, const SurfaceSettings &settings) {
+Surface *alloc_surface(std::string_view name, const SurfaceSettings &settings) {
   constexpr char kCaller[] = "alloc_surface()";
   if (name.empty()) {
     report(Severity::fatal, "FATAL_SURF_0_LEN", kCaller);
@@ -59,7 +59,7 @@ Surface_Type *alloc_surface(std::string_view name, const SurfaceSettings &settin
     report(Severity::error, "ERR_SURF_ALLOCD", kCaller, name);
     return nullptr;
   }
-  Surface_Type &surface = qv_current_scene->surfaces.add(std::string(name));
+  Surface &surface = g_scene->surfaces.add(std::string(name));
   static_cast<SurfaceSettings &>(surface) = settings;
   return &surface;
 }
@@ -69,25 +69,25 @@ void create_default_surfaces() {
   alloc_surface(kInheritedSurface);
 }
 
-void delete_surface(Surface_Type &surface) {
+void delete_surface(Surface &surface) {
   constexpr char kCaller[] = "delete_surface()";
   if (surface.name == kDefaultSurface || surface.name == kInheritedSurface) {
     report(Severity::error, "ERR_SURF_RM_DEF", kCaller, surface.name);
   } else if (surface.users != 0) {
     report(Severity::error, "ERR_SURF_RM_PTRS", kCaller, surface.name);
   } else {
-    qv_current_scene->surfaces.remove(surface);
+    g_scene->surfaces.remove(surface);
   }
 }
 
-void QV_Copy_Surface(std::string_view source_name, std::string_view copy_name) {
+void copy_surface(std::string_view source_name, std::string_view copy_name) {
   if (source_name == copy_name) {
     report(Severity::error, "ERR_COPY_SURFACE", "QV_Copy_Surface()", source_name);
     return;
   }
-  const Surface_Type *source = find_surface_ptr(source_name);
+  const Surface *source = find_surface_ptr(source_name);
   if (!source) return;
-  if (Surface_Type *copy = lookup_surface(copy_name)) {
+  if (Surface *copy = lookup_surface(copy_name)) {
     static_cast<SurfaceSettings &>(*copy) = *source;
   } else {
     alloc_surface(copy_name, *source);

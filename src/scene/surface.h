@@ -14,7 +14,7 @@ class BdfWriter;
 struct BdfSelection;
 
 /// Surroundings painted on the surface: four colours from the ground to the zenith.
-struct QvChromeParams {
+struct Chrome {
   bool enabled = false;
   float reflection = 1.0f;
   std::optional<QdMatrix> rotation;
@@ -23,7 +23,7 @@ struct QvChromeParams {
   QvRgba sky = {0.78f, 0.78f, 0.78f, 1};
   QvRgba zenith = {0.59f, 0.59f, 0.78f, 1};
 
-  bool operator==(const QvChromeParams &) const = default;
+  bool operator==(const Chrome &) const = default;
 };
 
 /// Turns the surroundings that a surface shows about an axis, by degrees.
@@ -37,7 +37,7 @@ inline ImageMapping make_map_image() {
 }
 
 /// Surroundings on the six sides of a cube.
-struct QvCubicalEnvMapParams {
+struct CubeMapSettings {
   static constexpr int kFaces = 6;  ///< front, back, left, right, top, bottom
 
   bool enabled = false;
@@ -49,11 +49,11 @@ struct QvCubicalEnvMapParams {
   bool has_image() const;
   /// All faces are sampled in the same way.
   void set_sampling(Code sampling);
-  bool operator==(const QvCubicalEnvMapParams &other) const;
+  bool operator==(const CubeMapSettings &other) const;
 };
 
 /// Surroundings on a sphere.
-struct QvSphEnvMapParams {
+struct SphereMapSettings {
   bool enabled = false;
   float reflection = 1.0f;
   std::optional<QdMatrix> rotation;
@@ -65,21 +65,21 @@ struct QvSphEnvMapParams {
   bool is_active() const {
     return enabled && reflection > 0 && texture && texture->enabled && !texture->procedural;
   }
-  bool operator==(const QvSphEnvMapParams &) const = default;
+  bool operator==(const SphereMapSettings &) const = default;
 };
 
 /// A flat mirror's view.
-struct QvReflectMapParams {
+struct ReflectMapSettings {
   bool enabled = false;
   bool automatic = false;  ///< rendered beforehand for each instance; else the image is used
   float reflection = 1.0f;
   ImageMapping mapping = make_map_image();
 
-  bool operator==(const QvReflectMapParams &other) const;
+  bool operator==(const ReflectMapSettings &other) const;
 };
 
 /// Special ways of drawing a polygon of the surface.
-struct QvRenderModelParams {
+struct RenderModel {
   struct ZbufferOutline {
     bool enabled = false;
     QvRgba colour = {};
@@ -119,7 +119,7 @@ struct QvRenderModelParams {
     bool operator==(const FakeShadow &) const = default;
   } fake_shadow;
 
-  bool operator==(const QvRenderModelParams &) const = default;
+  bool operator==(const RenderModel &) const = default;
 };
 
 /// What a surface looks like: all that a copy takes over.
@@ -151,11 +151,11 @@ struct SurfaceSettings {
   float phong_metal = 0;
   float blinn_c3 = 0.2f, blinn_refraction = 8, blinn_metal = 0;
 
-  std::optional<QvChromeParams> chrome;
-  std::optional<QvCubicalEnvMapParams> cubical_map;
-  std::optional<QvSphEnvMapParams> spherical_map;
-  std::optional<QvReflectMapParams> reflect_map;
-  std::optional<QvRenderModelParams> render_model;
+  std::optional<Chrome> chrome;
+  std::optional<CubeMapSettings> cubical_map;
+  std::optional<SphereMapSettings> spherical_map;
+  std::optional<ReflectMapSettings> reflect_map;
+  std::optional<RenderModel> render_model;
   std::optional<PostageStamp> stamp;
   SurfaceLayers layers;
 
@@ -165,27 +165,27 @@ struct SurfaceSettings {
   bool operator==(const SurfaceSettings &) const = default;
 };
 
-struct Surface_Type : Comm_Type, SurfaceSettings {
-  explicit Surface_Type(std::string name) : Comm_Type(tok::SURFACE, std::move(name)) {}
+struct Surface : Entity, SurfaceSettings {
+  explicit Surface(std::string name) : Entity(tok::SURFACE, std::move(name)) {}
 
   int32_t users = 0;  ///< objects, instances, surface switches and mesh polygons that link it
 };
-using SurfaceRef = CountedRef<Surface_Type>;
+using SurfaceRef = CountedRef<Surface>;
 
 inline constexpr char kDefaultSurface[] = "default";
 /// Stands for the surface that a polygon inherits from its instance.
 inline constexpr char kInheritedSurface[] = "QUIVEX___SPECIAL_INHERITED_SURFACE_MARKER";
 
 /// Appends a surface to the scene; null after a report when there is one of that name.
-Surface_Type *alloc_surface(std::string_view name, const SurfaceSettings &settings = {});
+Surface *alloc_surface(std::string_view name, const SurfaceSettings &settings = {});
 
-Surface_Type *lookup_surface(std::string_view name);    ///< reports nothing
-Surface_Type *find_surface_ptr(std::string_view name);  ///< null after a report
+Surface *lookup_surface(std::string_view name);    ///< reports nothing
+Surface *find_surface_ptr(std::string_view name);  ///< null after a report
 /// Gives the faces the images that a ".cub" file lists. It may lack the extension.
-void LoadFilenamesFromCUBFile(QvCubicalEnvMapParams &map, std::string_view file_name);
+void load_cube_list(CubeMapSettings &map, std::string_view file_name);
 void create_default_surfaces();
-void delete_surface(Surface_Type &surface);
-void QV_Copy_Surface(std::string_view source, std::string_view destination);
+void delete_surface(Surface &surface);
+void copy_surface(std::string_view source, std::string_view destination);
 bool compare_surfaces(std::string_view first, std::string_view second);
 void list_surfaces(const char *name);
 

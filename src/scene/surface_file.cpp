@@ -1,12 +1,12 @@
 // Surfaces in scene files.
 #include "core/report.h"
-#include "scene/texture_image.h"
-#include "scene/colour_map.h"
 #include "scene/bdf_fields.h"
 #include "scene/bdf_node.h"
+#include "scene/colour_map.h"
 #include "scene/scene.h"
 #include "scene/surface.h"
 #include "scene/surface_layer_file.h"
+#include "scene/texture_image.h"
 
 namespace qv {
 namespace {
@@ -62,14 +62,14 @@ void point(BdfFieldReader &f, uint16_t opcode, QvPoint &value) {
 void image_file(BdfFieldWriter &f, uint16_t type_opcode, uint16_t name_opcode,
                 const ImageMapping &mapping, Code &) {
   if (!mapping.image) return;
-  f.file().shorts(type_opcode, Convert_ImageFileType_To_BDF_Token(mapping.image->type));
+  f.file().shorts(type_opcode, image_type_to_file_code(mapping.image->type));
   f.file().string(name_opcode, mapping.image->file_name);
 }
 
 void image_file(BdfFieldReader &f, uint16_t type_opcode, uint16_t name_opcode,
                 ImageMapping &mapping, Code &type) {
   if (f.at(type_opcode)) {
-    const Code read = Convert_ImageFileType_From_BDF_Token(f.file().read_short());
+    const Code read = image_type_from_file_code(f.file().read_short());
     if (read) {
       type = read;
     } else {
@@ -80,30 +80,30 @@ void image_file(BdfFieldReader &f, uint16_t type_opcode, uint16_t name_opcode,
 }
 
 void sampling(BdfFieldWriter &f, uint16_t opcode, Code value) {
-  f.file().shorts(opcode, Convert_FilterType_To_BDF_Token(value));
+  f.file().shorts(opcode, filter_to_file_code(value));
 }
 
 void sampling(BdfFieldReader &f, uint16_t opcode, Code &value) {
-  if (f.at(opcode)) value = Convert_FilterType_From_BDF_Token(f.file().read_short());
+  if (f.at(opcode)) value = filter_from_file_code(f.file().read_short());
 }
 
-void cube_sampling(BdfFieldWriter &f, const QvCubicalEnvMapParams &map) {
+void cube_sampling(BdfFieldWriter &f, const CubeMapSettings &map) {
   sampling(f, 2346, map.faces[0].sampling);
 }
 
-void cube_sampling(BdfFieldReader &f, QvCubicalEnvMapParams &map) {
+void cube_sampling(BdfFieldReader &f, CubeMapSettings &map) {
   if (!f.at(2346)) return;
-  map.set_sampling(Convert_FilterType_From_BDF_Token(f.file().read_short()));
+  map.set_sampling(filter_from_file_code(f.file().read_short()));
 }
 
-void sphere_texture(BdfFieldWriter &f, const QvSphEnvMapParams &map, const std::string &) {
+void sphere_texture(BdfFieldWriter &f, const SphereMapSettings &map, const std::string &) {
   if (map.texture) f.file().string(8, map.texture->name);
 }
 
-void sphere_texture(BdfFieldReader &f, QvSphEnvMapParams &map, const std::string &surface) {
+void sphere_texture(BdfFieldReader &f, SphereMapSettings &map, const std::string &surface) {
   if (!f.at(8)) return;
-  const std::string name = QV_BDF_TranslateName(tok::TEXTURE, f.file().read_string());
-  QvTextureParams *texture = qv_current_scene->textures.find(name);
+  const std::string name = translate_name(tok::TEXTURE, f.file().read_string());
+  Texture *texture = g_scene->textures.find(name);
   if (texture && !texture->procedural) {
     map.texture = texture;
     return;
@@ -283,7 +283,7 @@ bool read_old_packet(BdfReader &file, uint16_t opcode, SurfaceSettings &s) {
   return f.found();
 }
 
-void write_surface(BdfWriter &file, const Surface_Type &surface) {
+void write_surface(BdfWriter &file, const Surface &surface) {
   const BdfWriter::Block block(file, kSurfaceBlock);
   file.string(kName, surface.name);
   BdfFieldWriter fields(file);
@@ -293,20 +293,20 @@ void write_surface(BdfWriter &file, const Surface_Type &surface) {
 /// Gives the scene a surface that has been read.
 void add_surface(std::string name, const SurfaceSettings &settings) {
   if (name == kInheritedSurface) return;
-  Surface_Type *existing = lookup_surface(name);
+  Surface *existing = lookup_surface(name);
   if (name == kDefaultSurface && existing) {
     static_cast<SurfaceSettings &>(*existing) = settings;
     return;
   }
-  if (existing) name = QV_BDF_MakeNameUnique(tok::SURFACE, name);
+  if (existing) name = make_name_unique(tok::SURFACE, name);
   alloc_surface(name, settings);
 }
 
 }  // namespace
 
 void write_bdf_surfaces(BdfWriter &file, const BdfSelection &selection) {
-  write_selected(file, selection, qv_current_scene->surfaces, find_surface_ptr,
-                 [&](BdfWriter &, const Surface_Type &surface) {
+  write_selected(file, selection, g_scene->surfaces, find_surface_ptr,
+                 [&](BdfWriter &, const Surface &surface) {
                    if (surface.bdf_save || selection.ignore_save_flags)
                      write_surface(file, surface);
                  });

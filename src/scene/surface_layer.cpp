@@ -8,33 +8,33 @@
 namespace qv {
 namespace {
 
-QvSurfaceTexture *require_layer(const char *caller, SurfaceLayers &layers, std::string_view name) {
-  QvSurfaceTexture *layer = find_surftxtr(layers, name);
+TextureLayer *require_layer(const char *caller, SurfaceLayers &layers, std::string_view name) {
+  TextureLayer *layer = find_surftxtr(layers, name);
   if (!layer) report(Severity::error, "ERR_FIND_SURF_TXTR", caller, name);
   return layer;
 }
 
 }  // namespace
 
-QvSurfaceTexture *find_surftxtr(SurfaceLayers &layers, std::string_view name) {
-  const auto found = std::ranges::find(layers, name, &QvSurfaceTexture::name);
+TextureLayer *find_surftxtr(SurfaceLayers &layers, std::string_view name) {
+  const auto found = std::ranges::find(layers, name, &TextureLayer::name);
   return found == layers.end() ? nullptr : &*found;
 }
 
-bool alloc_surftxtr(SurfaceLayers &layers, QvSurfaceTexture layer, std::string_view texture) {
+bool alloc_surftxtr(SurfaceLayers &layers, TextureLayer layer, std::string_view texture) {
   if (!update_surftxtr_texturelink(layer, texture)) return false;
   layers.push_back(std::move(layer));
   return true;
 }
 
-bool update_surftxtr_texturelink(QvSurfaceTexture &layer, std::string_view name) {
-  QvTextureParams *texture = find_texture(name);
+bool update_surftxtr_texturelink(TextureLayer &layer, std::string_view name) {
+  Texture *texture = find_texture(name);
   if (texture) layer.texture = texture;
   return texture;
 }
 
 bool remove_surftxtr_node(SurfaceLayers &layers, std::string_view name) {
-  QvSurfaceTexture *layer = require_layer("remove_surftxtr_node()", layers, name);
+  TextureLayer *layer = require_layer("remove_surftxtr_node()", layers, name);
   if (layer) layers.erase(layers.begin() + (layer - layers.data()));
   return layer;
 }
@@ -42,7 +42,7 @@ bool remove_surftxtr_node(SurfaceLayers &layers, std::string_view name) {
 bool rename_surftxtr_node(SurfaceLayers &layers, std::string_view old_name,
                           std::string_view new_name) {
   constexpr char kCaller[] = "rename_surftxtr_node()";
-  QvSurfaceTexture *layer = require_layer(kCaller, layers, old_name);
+  TextureLayer *layer = require_layer(kCaller, layers, old_name);
   if (!layer) return false;
   if (find_surftxtr(layers, new_name)) {
     report(Severity::error, "ERR_RENAME_TXTR_REF", kCaller, new_name);
@@ -52,7 +52,7 @@ bool rename_surftxtr_node(SurfaceLayers &layers, std::string_view old_name,
   return true;
 }
 
-QvSurfaceTexture &move_surftxtr_node(SurfaceLayers &layers, QvSurfaceTexture &layer, int step) {
+TextureLayer &move_surftxtr_node(SurfaceLayers &layers, TextureLayer &layer, int step) {
   const auto place = &layer - layers.data() + step;
   if (place < 0 || place >= std::ssize(layers)) return layer;
   std::swap(layer, layers[place]);

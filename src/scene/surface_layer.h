@@ -45,7 +45,7 @@ struct LayerColour {
   bool operator==(const LayerColour &) const = default;
 };
 
-struct QvSurfaceTexture {
+struct TextureLayer {
   std::string name;  ///< unique among the surface's layers
   bool enabled = true;
   TextureRef texture;
@@ -70,9 +70,9 @@ struct QvSurfaceTexture {
   /// The layer and its texture are both switched on.
   bool is_active() const { return enabled && texture && texture->enabled; }
 
-  bool operator==(const QvSurfaceTexture &) const = default;
+  bool operator==(const TextureLayer &) const = default;
 };
-using SurfaceLayers = std::vector<QvSurfaceTexture>;
+using SurfaceLayers = std::vector<TextureLayer>;
 
 // What layers can change, in the order of scene files and listings.
 
@@ -112,17 +112,17 @@ auto layer_switches(Layer &layer) {
 }
 
 /// The layer of that name, or null. Reports nothing.
-QvSurfaceTexture *find_surftxtr(SurfaceLayers &layers, std::string_view name);
+TextureLayer *find_surftxtr(SurfaceLayers &layers, std::string_view name);
 
 // These answer false after a report, and have then changed nothing.
 
 /// Appends a layer that shows the named texture.
-bool alloc_surftxtr(SurfaceLayers &layers, QvSurfaceTexture layer, std::string_view texture);
-bool update_surftxtr_texturelink(QvSurfaceTexture &layer, std::string_view texture);
+bool alloc_surftxtr(SurfaceLayers &layers, TextureLayer layer, std::string_view texture);
+bool update_surftxtr_texturelink(TextureLayer &layer, std::string_view texture);
 bool remove_surftxtr_node(SurfaceLayers &layers, std::string_view name);
 bool rename_surftxtr_node(SurfaceLayers &layers, std::string_view old_name,
                           std::string_view new_name);
 /// Moves a layer one place up (-1) or down (1), if there is one. Answers its new place.
-QvSurfaceTexture &move_surftxtr_node(SurfaceLayers &layers, QvSurfaceTexture &layer, int step);
+TextureLayer &move_surftxtr_node(SurfaceLayers &layers, TextureLayer &layer, int step);
 
 }  // namespace qv

@@ -26,7 +26,7 @@ Code read_source(BdfReader &file) {
 
 // --- writing -------------------------------------------------------------------------------------
 
-void write_switches(BdfWriter &file, const QvSurfaceTexture &layer) {
+void write_switches(BdfWriter &file, const TextureLayer &layer) {
   std::vector<int16_t> bits;
   int bit = 1;
   for (const bool *is_on : layer_switches(layer)) {
@@ -36,7 +36,7 @@ void write_switches(BdfWriter &file, const QvSurfaceTexture &layer) {
   file.short_array(kSwitches, bits);
 }
 
-void write_changes(BdfWriter &file, const QvSurfaceTexture &layer) {
+void write_changes(BdfWriter &file, const TextureLayer &layer) {
   std::vector<float> scales, blends, mixes;
   std::vector<int16_t> masks, sources;
   for (const LayerColour *colour : layer_colours(layer)) {
@@ -58,7 +58,7 @@ void write_changes(BdfWriter &file, const QvSurfaceTexture &layer) {
   file.float_array(2414, mixes);
 }
 
-void write_layer(BdfWriter &file, const QvSurfaceTexture &layer) {
+void write_layer(BdfWriter &file, const TextureLayer &layer) {
   const BdfWriter::Block block(file, kLayerBlock);
   file.string(11, layer.name);
   file.shorts(13, layer.enabled);
@@ -78,7 +78,7 @@ void write_layer(BdfWriter &file, const QvSurfaceTexture &layer) {
 
 // --- reading -------------------------------------------------------------------------------------
 
-void read_switches(BdfReader &file, QvSurfaceTexture &layer) {
+void read_switches(BdfReader &file, TextureLayer &layer) {
   const int minor = file.major_version > 1 ? 9 : file.minor_version;
   size_t count = minor < 1 ? 3 : minor < 3 ? 4 : minor < 7 ? 6 : 14;
   for (bool *is_on : layer_switches(layer)) {
@@ -97,12 +97,12 @@ void read_scale(BdfReader &file, LayerColour &colour) {
   for (float &bias : colour.bias) bias = file.read_float();
 }
 
-TextureTransform &transform_of(QvSurfaceTexture &layer) {
+TextureTransform &transform_of(TextureLayer &layer) {
   return layer.transform ? *layer.transform : layer.transform.emplace();
 }
 
 /// Packets of older versions. False for any other.
-bool read_old_packet(BdfReader &file, uint16_t opcode, QvSurfaceTexture &layer) {
+bool read_old_packet(BdfReader &file, uint16_t opcode, TextureLayer &layer) {
   LayerScale *const scales[] = {&layer.bump_u, &layer.bump_v, &layer.face_opacity,
                                 &layer.reflect_opacity};
   switch (opcode) {
@@ -134,7 +134,7 @@ bool read_old_packet(BdfReader &file, uint16_t opcode, QvSurfaceTexture &layer) 
   }
 }
 
-bool read_packet(BdfReader &file, uint16_t opcode, QvSurfaceTexture &layer) {
+bool read_packet(BdfReader &file, uint16_t opcode, TextureLayer &layer) {
   switch (opcode) {
     case 11:
       layer.name = file.read_string();
@@ -191,17 +191,17 @@ bool read_packet(BdfReader &file, uint16_t opcode, QvSurfaceTexture &layer) {
 }  // namespace
 
 void layer_blocks(BdfFieldWriter &f, const SurfaceLayers &layers) {
-  for (const QvSurfaceTexture &layer : layers) write_layer(f.file(), layer);
+  for (const TextureLayer &layer : layers) write_layer(f.file(), layer);
 }
 
 void layer_blocks(BdfFieldReader &f, SurfaceLayers &layers) {
   if (!f.at(kLayerBlock)) return;
   BdfReader &file = f.file();
-  QvSurfaceTexture layer;
+  TextureLayer layer;
   std::string texture;
   const bool read = file.read_block(kCaller, kLayerBlock, [&](uint16_t opcode) {
     if (opcode != kTextureName) return read_packet(file, opcode, layer);
-    texture = QV_BDF_TranslateName(tok::TEXTURE, file.read_string());
+    texture = translate_name(tok::TEXTURE, file.read_string());
     return true;
   });
   if (read) alloc_surftxtr(layers, std::move(layer), texture);

@@ -9,62 +9,62 @@ namespace {
 void print_colour_change(const char *name, const LayerColour &colour) {
   const auto &[red, green, blue] = colour.multiplier;
   const auto &[red_bias, green_bias, blue_bias] = colour.bias;
-  QV_Printf("\t\t\t\t\t%s surface colour\n", name);
+  print_text("\t\t\t\t\t%s surface colour\n", name);
   print_named_word("\t\t\t\t\t\tBlending mask = ", colour.mask);
-  QV_Printf("\n\t\t\t\t\t\tColor blend value is %g\n", colour.blend);
+  print_text("\n\t\t\t\t\t\tColor blend value is %g\n", colour.blend);
   print_named_word("\t\t\t\t\t\tModulation source = ", colour.source);
-  QV_Printf("\n\t\t\t\t\t\tMultiplier = (%g,%g,%g)\n", red, green, blue);
-  QV_Printf("\t\t\t\t\t\tBias = (%g,%g,%g)\n", red_bias, green_bias, blue_bias);
+  print_text("\n\t\t\t\t\t\tMultiplier = (%g,%g,%g)\n", red, green, blue);
+  print_text("\t\t\t\t\t\tBias = (%g,%g,%g)\n", red_bias, green_bias, blue_bias);
 }
 
-void print_bump(const QvSurfaceTexture &layer) {
-  QV_Printf("\t\t\t\t\tBump mapping\n");
-  QV_Printf("\t\t\t\t\t\tU multiplier = %g\n", layer.bump_u.multiplier);
-  QV_Printf("\t\t\t\t\t\tV multiplier = %g\n", layer.bump_v.multiplier);
-  QV_Printf("\t\t\t\t\t\tU bias = %g\n", layer.bump_u.bias);
-  QV_Printf("\t\t\t\t\t\tV bias = %g\n", layer.bump_v.bias);
+void print_bump(const TextureLayer &layer) {
+  print_text("\t\t\t\t\tBump mapping\n");
+  print_text("\t\t\t\t\t\tU multiplier = %g\n", layer.bump_u.multiplier);
+  print_text("\t\t\t\t\t\tV multiplier = %g\n", layer.bump_v.multiplier);
+  print_text("\t\t\t\t\t\tU bias = %g\n", layer.bump_u.bias);
+  print_text("\t\t\t\t\t\tV bias = %g\n", layer.bump_v.bias);
   print_named_word("\t\t\t\t\t\tBump U modulation source = ", layer.bump_u.source);
   print_named_word("\n\t\t\t\t\t\tBump V modulation source = ", layer.bump_v.source);
-  QV_Printf("\n");
+  print_text("\n");
 }
 
 void print_opacity_change(const char *kind, const LayerOpacity &opacity) {
   if (!opacity.enabled) return;
-  QV_Printf("\t\t\t\t\tSurface %s %s\n", kind, opacity.inverted ? "transparency" : "opacity");
-  QV_Printf("\t\t\t\t\t\tMultiplier = %g\n", opacity.multiplier);
-  QV_Printf("\t\t\t\t\t\tBias = %g\n", opacity.bias);
+  print_text("\t\t\t\t\tSurface %s %s\n", kind, opacity.inverted ? "transparency" : "opacity");
+  print_text("\t\t\t\t\t\tMultiplier = %g\n", opacity.multiplier);
+  print_text("\t\t\t\t\t\tBias = %g\n", opacity.bias);
   print_named_word("\t\t\t\t\t\tModulation source = ", opacity.source);
-  QV_Printf("\n");
+  print_text("\n");
 }
 
 void print_coefficient_change(const char *name, const LayerNumber &number) {
-  QV_Printf("\t\t\t\t\t%s shading coefficient mapping\n", name);
-  QV_Printf("\n\t\t\t\t\t\tMixing value is %g\n", number.mix);
+  print_text("\t\t\t\t\t%s shading coefficient mapping\n", name);
+  print_text("\n\t\t\t\t\t\tMixing value is %g\n", number.mix);
   print_named_word("\t\t\t\t\t\tModulation source = ", number.source);
-  QV_Printf("\n\t\t\t\t\t\tMultiplier = %g\n", number.multiplier);
-  QV_Printf("\t\t\t\t\t\tBias = %g\n", number.bias);
+  print_text("\n\t\t\t\t\t\tMultiplier = %g\n", number.multiplier);
+  print_text("\t\t\t\t\t\tBias = %g\n", number.bias);
 }
 
-void print_texture(const QvSurfaceTexture &layer) {
+void print_texture(const TextureLayer &layer) {
   const bool is_pattern = layer.texture->procedural;
-  QV_Printf("\t\t\t\t%s:\n", is_pattern ? "3d procedural texture" : "2d texture");
-  QV_Printf("\t\t\t\t\tName = \"%s\"\n", layer.texture->name.c_str());
+  print_text("\t\t\t\t%s:\n", is_pattern ? "3d procedural texture" : "2d texture");
+  print_text("\t\t\t\t\tName = \"%s\"\n", layer.texture->name.c_str());
   if (!is_pattern) {
-    QV_Printf("\t\t\t\tU,V scaling = %g, %g\n", 1 / layer.u_scale, 1 / layer.v_scale);
-    QV_Printf("\t\t\t\tU,V offset = %g, %g\n\n", layer.u_offset, layer.v_offset);
+    print_text("\t\t\t\tU,V scaling = %g, %g\n", 1 / layer.u_scale, 1 / layer.v_scale);
+    print_text("\t\t\t\tU,V offset = %g, %g\n\n", layer.u_offset, layer.v_offset);
     return;
   }
-  QV_Printf("\t\t\t\tWorldspace option is %s\n", on_off(layer.in_world));
+  print_text("\t\t\t\tWorldspace option is %s\n", on_off(layer.in_world));
   if (!layer.transform) return;
-  QV_Printf("\t\t\t\tThe modified transformation matrix:\n");
+  print_text("\t\t\t\tThe modified transformation matrix:\n");
   matrix_print(layer.transform->matrix);
 }
 
-void print_changes(const QvSurfaceTexture &layer) {
+void print_changes(const TextureLayer &layer) {
   const auto switches = layer_switches(layer);
-  QV_Printf("\t\t\t\tModulated surface parameters:\n");
+  print_text("\t\t\t\tModulated surface parameters:\n");
   if (std::ranges::none_of(switches, [](const bool *is_on) { return *is_on; })) {
-    QV_Printf("\t\t\t\t\tNone currently enabled\n");
+    print_text("\t\t\t\t\tNone currently enabled\n");
   }
   constexpr const char *kNames[] = {"Diffuse", "Ambient", "Specular", "Luminous", "Reflected"};
   const char *const *name = kNames;
@@ -78,13 +78,13 @@ void print_changes(const QvSurfaceTexture &layer) {
   }
 }
 
-void print_mixes(const QvSurfaceTexture &layer) {
+void print_mixes(const TextureLayer &layer) {
   constexpr const char *kNames[] = {"Diffuse coeff",    "Ambient coeff",  "Luminous coeff",
                                     "Reflected coeff",  "Specular coeff", "Face opacity",
                                     "Reflected opacity"};
   const char *const *name = kNames;
   for (const float *mix : layer_mixes(layer)) {
-    QV_Printf("\t\t\t\t%s mix from previous layer = %g\n", *name++, *mix);
+    print_text("\t\t\t\t%s mix from previous layer = %g\n", *name++, *mix);
   }
 }
 
@@ -92,19 +92,19 @@ void print_mixes(const QvSurfaceTexture &layer) {
 
 void print_layers(const SurfaceLayers &layers) {
   if (layers.empty()) {
-    QV_Printf("\t\tNo textures associated with surface\n");
+    print_text("\t\tNo textures associated with surface\n");
     return;
   }
-  QV_Printf("\t\tTextures associated with surface:\n");
-  for (const QvSurfaceTexture &layer : layers) {
-    QV_Printf("\t\t\tTexture reference node name: \"%s\"\n", layer.name.c_str());
-    QV_Printf("\t\t\t\tEnabled = %s\n", on_off(layer.enabled));
+  print_text("\t\tTextures associated with surface:\n");
+  for (const TextureLayer &layer : layers) {
+    print_text("\t\t\tTexture reference node name: \"%s\"\n", layer.name.c_str());
+    print_text("\t\t\t\tEnabled = %s\n", on_off(layer.enabled));
     print_texture(layer);
     print_changes(layer);
     print_mixes(layer);
     const QvRgba &matte = layer.matte_colour;
-    QV_Printf("\t\t\t\tMatting is %s. Matte colour = (%.2g %.2g %.2g)\n", on_off(layer.matting),
-              matte.r, matte.g, matte.b);
+    print_text("\t\t\t\tMatting is %s. Matte colour = (%.2g %.2g %.2g)\n", on_off(layer.matting),
+               matte.r, matte.g, matte.b);
   }
 }
 

@@ -3,56 +3,56 @@
 #include "core/colour.h"
 #include "core/maths.h"
 #include "core/output.h"
-#include "scene/texture_image.h"
 #include "scene/scene.h"
+#include "scene/texture_image.h"
 
 namespace qv {
 
 void print_named_word(const char *text, Code code) {
-  QV_Printf("%s", text);
+  print_text("%s", text);
   print_token_word(code);
 }
 
 namespace {
 
 void print_named_colour(const char *text, const QvRgba &colour) {
-  QV_Printf("%s", text);
+  print_text("%s", text);
   print_colour4(colour, true);
 }
 
 void print_switched_colour(const char *name, bool enabled, const QvRgba &colour) {
-  QV_Printf("\t\t%s colour enable is %s.\n\t\t\t%s colour is ", name, on_off(enabled), name);
+  print_text("\t\t%s colour enable is %s.\n\t\t\t%s colour is ", name, on_off(enabled), name);
   print_colour4(colour, true);
 }
 
 void print_shading(const SurfaceSettings &s) {
-  QV_Printf("\t\tShading coefficients:\n");
-  QV_Printf("\t\t\tLuminous = %g\n", s.luminous);
-  QV_Printf("\t\t\tAmbient = %g\n", s.ambient);
-  QV_Printf("\t\t\tDiffuse = %g\n", s.diffuse);
-  QV_Printf("\t\t\tSpecular = %g\n", s.specular);
-  QV_Printf("\t\t\tReflect (ray traced) = %g\n", s.reflect);
-  QV_Printf("\t\t\tIndex-of-refraction (ray traced) = %g\n", s.index_of_refraction);
+  print_text("\t\tShading coefficients:\n");
+  print_text("\t\t\tLuminous = %g\n", s.luminous);
+  print_text("\t\t\tAmbient = %g\n", s.ambient);
+  print_text("\t\t\tDiffuse = %g\n", s.diffuse);
+  print_text("\t\t\tSpecular = %g\n", s.specular);
+  print_text("\t\t\tReflect (ray traced) = %g\n", s.reflect);
+  print_text("\t\t\tIndex-of-refraction (ray traced) = %g\n", s.index_of_refraction);
   if (s.shading_model == tok::PHONG) {
-    QV_Printf("\t\tShading model is Phong. Shininess = %d, metal = %g\n", s.shininess,
-              s.phong_metal);
+    print_text("\t\tShading model is Phong. Shininess = %d, metal = %g\n", s.shininess,
+               s.phong_metal);
   } else {
-    QV_Printf("\t\tShading model is Blinn.\n\t\t\t'c3' = %g, index of refraction = %g, ",
-              s.blinn_c3, s.blinn_refraction);
-    QV_Printf("metal = %g\n", s.blinn_metal);
+    print_text("\t\tShading model is Blinn.\n\t\t\t'c3' = %g, index of refraction = %g, ",
+               s.blinn_c3, s.blinn_refraction);
+    print_text("metal = %g\n", s.blinn_metal);
   }
 }
 
 void print_rotation(const std::optional<QdMatrix> &rotation) {
   if (!rotation) return;
-  QV_Printf("\t\t\tThe rotation matrix is:\n");
+  print_text("\t\t\tThe rotation matrix is:\n");
   matrix_print(*rotation);
 }
 
-void print_chrome(const QvChromeParams &chrome) {
-  QV_Printf("\t\tChrome environment mapping is %s\n", on_off(chrome.enabled));
+void print_chrome(const Chrome &chrome) {
+  print_text("\t\tChrome environment mapping is %s\n", on_off(chrome.enabled));
   if (!chrome.enabled) return;
-  QV_Printf("\t\t\treflection coefficient = %g\n", chrome.reflection);
+  print_text("\t\t\treflection coefficient = %g\n", chrome.reflection);
   print_named_colour("\t\t\tground colour = ", chrome.ground);
   print_named_colour("\t\t\thorizon colour = ", chrome.horizon);
   print_named_colour("\t\t\tsky colour = ", chrome.sky);
@@ -60,85 +60,85 @@ void print_chrome(const QvChromeParams &chrome) {
   print_rotation(chrome.rotation);
 }
 
-void print_cube(const QvCubicalEnvMapParams &map) {
+void print_cube(const CubeMapSettings &map) {
   constexpr const char *kFaces[] = {"Front", "Back", "Left", "Right", "Top", "Bottom"};
-  QV_Printf("\t\tCubical environment mapping is %s\n", on_off(map.enabled));
+  print_text("\t\tCubical environment mapping is %s\n", on_off(map.enabled));
   print_named_word("\t\t\tSampling method = ", map.faces[0].sampling);
-  QV_Printf("\n");
+  print_text("\n");
   if (!map.enabled) return;
-  QV_Printf("\t\t\tReflection coefficient = %g\n", map.reflection);
-  QV_Printf("\t\t\tType = %s\n", map.automatic ? "automatic" : "6 images");
-  QV_Printf("\t\t\tTexture image filenames:\n");
+  print_text("\t\t\tReflection coefficient = %g\n", map.reflection);
+  print_text("\t\t\tType = %s\n", map.automatic ? "automatic" : "6 images");
+  print_text("\t\t\tTexture image filenames:\n");
   const char *const *name = kFaces;
   for (const ImageMapping &face : map.faces) {
-    if (face.image) QV_Printf("\t\t\t\t%s face = %s\n", *name, face.image->file_name.c_str());
+    if (face.image) print_text("\t\t\t\t%s face = %s\n", *name, face.image->file_name.c_str());
     ++name;
   }
 }
 
-void print_sphere(const QvSphEnvMapParams &map) {
-  QV_Printf("\t\tSpherical environment mapping is %s\n", on_off(map.enabled));
+void print_sphere(const SphereMapSettings &map) {
+  print_text("\t\tSpherical environment mapping is %s\n", on_off(map.enabled));
   if (!map.enabled) return;
-  if (map.texture) QV_Printf("\t\t\tTexture defintion = \"%s\"\n", map.texture->name.c_str());
-  QV_Printf("\t\t\tU,V texture scaling = (%g,%g)\n", 1 / map.u_scale, 1 / map.v_scale);
-  QV_Printf("\t\t\tU,V texture offset = (%g,%g)\n", map.u_offset, map.v_offset);
-  QV_Printf("\t\t\tReflection coefficient = %g\n", map.reflection);
+  if (map.texture) print_text("\t\t\tTexture defintion = \"%s\"\n", map.texture->name.c_str());
+  print_text("\t\t\tU,V texture scaling = (%g,%g)\n", 1 / map.u_scale, 1 / map.v_scale);
+  print_text("\t\t\tU,V texture offset = (%g,%g)\n", map.u_offset, map.v_offset);
+  print_text("\t\t\tReflection coefficient = %g\n", map.reflection);
   print_rotation(map.rotation);
 }
 
-void print_reflect_map(const QvReflectMapParams &map) {
-  QV_Printf("\t\tPlaner reflectance map is %s\n", on_off(map.enabled));
-  QV_Printf("\t\t\tType = %s\n", map.automatic ? "automatic" : "image file");
+void print_reflect_map(const ReflectMapSettings &map) {
+  print_text("\t\tPlaner reflectance map is %s\n", on_off(map.enabled));
+  print_text("\t\t\tType = %s\n", map.automatic ? "automatic" : "image file");
   print_named_word("\t\t\tSampling method = ", map.mapping.sampling);
-  QV_Printf("\n\t\t\tReflection coefficient = %g\n", map.reflection);
+  print_text("\n\t\t\tReflection coefficient = %g\n", map.reflection);
   if (!map.mapping.image) return;
-  QV_Printf("\t\t\tTexture image filename = %s\n", map.mapping.image->file_name.c_str());
+  print_text("\t\t\tTexture image filename = %s\n", map.mapping.image->file_name.c_str());
 }
 
-void print_outline(const QvRenderModelParams::Outline &outline) {
-  QV_Printf("\t\t\tPolygon outline/fill post-processor.\n");
-  QV_Printf("\t\t\t\tOutline width = %g.\n", outline.width);
+void print_outline(const RenderModel::Outline &outline) {
+  print_text("\t\t\tPolygon outline/fill post-processor.\n");
+  print_text("\t\t\t\tOutline width = %g.\n", outline.width);
   print_named_colour("\t\t\t\tOutline colour = ", outline.colour);
   print_named_word("\t\t\t\tMode: ", outline.mode);
-  QV_Printf("\n");
+  print_text("\n");
   if (outline.min_interior_area != 0) {
-    QV_Printf("\t\t\t\tDelta area = %g.\n", outline.min_interior_area);
+    print_text("\t\t\t\tDelta area = %g.\n", outline.min_interior_area);
   }
 }
 
-void print_extrude(const QvRenderModelParams::Extrude &extrude) {
-  QV_Printf("\t\t\tPolygon extrude post-processor.\n");
-  QV_Printf("\t\t\t\tDepth of extrusion = %g.\n", extrude.depth);
+void print_extrude(const RenderModel::Extrude &extrude) {
+  print_text("\t\t\tPolygon extrude post-processor.\n");
+  print_text("\t\t\t\tDepth of extrusion = %g.\n", extrude.depth);
   print_named_colour("\t\t\t\tSide face colour = ", extrude.side_colour);
   print_named_colour("\t\t\t\tBack face colour = ", extrude.back_colour);
-  if (extrude.front_face) QV_Printf("\t\t\t\tFront face enabled.\n");
-  if (extrude.side_faces) QV_Printf("\t\t\t\tSide face enabled.\n");
-  if (extrude.back_face) QV_Printf("\t\t\t\tBack face enabled.\n");
+  if (extrude.front_face) print_text("\t\t\t\tFront face enabled.\n");
+  if (extrude.side_faces) print_text("\t\t\t\tSide face enabled.\n");
+  if (extrude.back_face) print_text("\t\t\t\tBack face enabled.\n");
   if (!extrude.use_vanishing_point) return;
   const QvPoint &p = extrude.vanishing_point;
-  QV_Printf("\t\t\t\tVanishing point is (%g %g %g %g).\n", p.x, p.y, p.z, p.w);
+  print_text("\t\t\t\tVanishing point is (%g %g %g %g).\n", p.x, p.y, p.z, p.w);
 }
 
-void print_fake_shadow(const QvRenderModelParams::FakeShadow &shadow) {
+void print_fake_shadow(const RenderModel::FakeShadow &shadow) {
   const bool *enabled = shadow.plane_enabled;
   const float *position = shadow.plane_position;
-  QV_Printf("\t\t\tFake shadow post-processor.\n");
-  QV_Printf("\t\t\t\tX, Y, Z shadow plane enable mask = %d %d %d\n", enabled[0], enabled[1],
-            enabled[2]);
-  QV_Printf("\t\t\t\tX, Y, Z plane positions = %g %g %g\n", position[0], position[1], position[2]);
-  QV_Printf("\t\t\t\tColour scale = %g\n", shadow.colour_scale);
+  print_text("\t\t\tFake shadow post-processor.\n");
+  print_text("\t\t\t\tX, Y, Z shadow plane enable mask = %d %d %d\n", enabled[0], enabled[1],
+             enabled[2]);
+  print_text("\t\t\t\tX, Y, Z plane positions = %g %g %g\n", position[0], position[1], position[2]);
+  print_text("\t\t\t\tColour scale = %g\n", shadow.colour_scale);
   print_named_colour("\t\t\t\tX plane shadow colour = ", shadow.plane_colour[0]);
   print_named_colour("\t\t\t\tY plane shadow colour = ", shadow.plane_colour[1]);
   print_named_colour("\t\t\t\tZ plane shadow colour = ", shadow.plane_colour[2]);
 }
 
-void print_render_models(const QvRenderModelParams &models) {
+void print_render_models(const RenderModel &models) {
   const auto &[zbuffer_outline, outline, extrude, fake_shadow] = models;
   const bool any =
       zbuffer_outline.enabled || outline.enabled || extrude.enabled || fake_shadow.enabled;
-  QV_Printf("\t\tSpecial rendering models enabled: %s\n", any ? "" : "none.");
+  print_text("\t\tSpecial rendering models enabled: %s\n", any ? "" : "none.");
   if (zbuffer_outline.enabled) {
-    QV_Printf("\t\t\tZbuffer polygon outliner.\n");
+    print_text("\t\t\tZbuffer polygon outliner.\n");
     print_named_colour("\t\t\t\tOutline colour = ", zbuffer_outline.colour);
   }
   if (outline.enabled) print_outline(outline);
@@ -149,28 +149,28 @@ void print_render_models(const QvRenderModelParams &models) {
 void print_solarize(const SurfaceSettings &s) {
   print_named_word("\t\tSolarize override option is: ", s.solarize_override);
   if (!s.colour_map) {
-    QV_Printf(". No colour map selected.\n");
+    print_text(". No colour map selected.\n");
     return;
   }
-  QV_Printf(". Colour map name = %s\n", s.colour_map->name.c_str());
+  print_text(". Colour map name = %s\n", s.colour_map->name.c_str());
   print_named_word("\t\t\tInterpolation type is ", s.colour_map->interpolation);
-  QV_Printf("\n");
+  print_text("\n");
 }
 
-void print_surface(const Surface_Type &s) {
-  QV_Printf("\tName: \"%s\"\n", s.name.c_str());
-  QV_Printf("\t\tNumber of instances/objects pointing at surface = %d\n", s.users);
+void print_surface(const Surface &s) {
+  print_text("\tName: \"%s\"\n", s.name.c_str());
+  print_text("\t\tNumber of instances/objects pointing at surface = %d\n", s.users);
   print_named_colour("\t\tColour ", s.colour);
-  QV_Printf("\t\tBDF save flag is %s\n", on_off(s.bdf_save));
-  QV_Printf("\t\t'Pass To Children' flag is %s\n", on_off(s.pass_to_children));
+  print_text("\t\tBDF save flag is %s\n", on_off(s.bdf_save));
+  print_text("\t\t'Pass To Children' flag is %s\n", on_off(s.pass_to_children));
   print_switched_colour("Ambient surface", s.use_ambient_colour, s.ambient_colour);
   print_switched_colour("Luminous surface", s.use_luminous_colour, s.luminous_colour);
-  QV_Printf("\t\tOpacity values:\n");
-  QV_Printf("\t\t\tFace opacity = %g\n", s.face_opacity);
-  QV_Printf("\t\t\tReflect opacity = %g\n", s.reflect_opacity);
-  QV_Printf("\t\t\tEdge opacity = %g\n", s.edge_opacity);
-  QV_Printf("\t\t\tEdge opacity exponent = %g\n", s.edge_exponent);
-  QV_Printf("\t\t\tEdge opacity enable is %s\n", on_off(s.edge_enabled));
+  print_text("\t\tOpacity values:\n");
+  print_text("\t\t\tFace opacity = %g\n", s.face_opacity);
+  print_text("\t\t\tReflect opacity = %g\n", s.reflect_opacity);
+  print_text("\t\t\tEdge opacity = %g\n", s.edge_opacity);
+  print_text("\t\t\tEdge opacity exponent = %g\n", s.edge_exponent);
+  print_text("\t\t\tEdge opacity enable is %s\n", on_off(s.edge_enabled));
   print_switched_colour("Specular highlight", s.use_specular_colour, s.specular_colour);
   print_shading(s);
   if (s.chrome) print_chrome(*s.chrome);
@@ -179,7 +179,7 @@ void print_surface(const Surface_Type &s) {
   if (s.reflect_map) print_reflect_map(*s.reflect_map);
   if (s.render_model) print_render_models(*s.render_model);
   print_named_word("\t\tShading level override is: ", s.shading_override);
-  QV_Printf("\n\t\tShadow catcher flag is %s\n", on_off(s.shadow_catcher));
+  print_text("\n\t\tShadow catcher flag is %s\n", on_off(s.shadow_catcher));
   print_solarize(s);
   print_layers(s.layers);
 }
@@ -187,16 +187,16 @@ void print_surface(const Surface_Type &s) {
 }  // namespace
 
 void SurfaceSwitch::list() const {
-  QV_Printf("\t\tSurface:\n\t\t\tName = \"%s\"\n", surface->name.c_str());
+  print_text("\t\tSurface:\n\t\t\tName = \"%s\"\n", surface->name.c_str());
 }
 
 void list_surfaces(const char *name) {
   if (name) {
-    if (const Surface_Type *surface = find_surface_ptr(name)) print_surface(*surface);
+    if (const Surface *surface = find_surface_ptr(name)) print_surface(*surface);
     return;
   }
-  QV_Printf("\nCurrently defined surfaces:\n\n");
-  for (const Surface_Type &surface : qv_current_scene->surfaces) print_surface(surface);
+  print_text("\nCurrently defined surfaces:\n\n");
+  for (const Surface &surface : g_scene->surfaces) print_surface(surface);
 }
 
 }  // namespace qv

@@ -8,12 +8,12 @@
 namespace qv {
 
 void init_default_texture() {
-  TextureSettings &settings = qv_current_scene->textures.add("default");
+  TextureSettings &settings = g_scene->textures.add("default");
   settings.procedural = true;
   settings.pattern.code = pattern::hlssweep;
 }
 
-TextureSettings texture_settings_for_edit(const QvTextureParams *texture, bool procedural) {
+TextureSettings texture_settings_for_edit(const Texture *texture, bool procedural) {
   TextureSettings settings;
   if (texture) settings = *texture;
   if (settings.procedural == procedural) return settings;
@@ -38,23 +38,23 @@ void set_octaves(PatternParams &pattern, int octaves, const char *caller) {
   }
 }
 
-void delete_texture(QvTextureParams &texture) {
+void delete_texture(Texture &texture) {
   if (texture.users != 0) {
     report(Severity::error, "ERR_TXTR_SURFPNT", "delete_texture_node()", texture.name);
   } else {
-    qv_current_scene->textures.remove(texture);
+    g_scene->textures.remove(texture);
   }
 }
 
-void QV_Copy_Texture(std::string_view source_name, std::string_view copy_name) {
+void copy_texture(std::string_view source_name, std::string_view copy_name) {
   if (source_name == copy_name) {
     report(Severity::error, "ERR_COPY_TEXTURE", "QV_Copy_Texture()", source_name);
     return;
   }
-  const QvTextureParams *source = find_texture(source_name);
+  const Texture *source = find_texture(source_name);
   if (!source) return;
-  NamedList<QvTextureParams> &textures = qv_current_scene->textures;
-  QvTextureParams *copy = textures.find(copy_name);
+  NamedList<Texture> &textures = g_scene->textures;
+  Texture *copy = textures.find(copy_name);
   if (!copy) copy = &textures.add(std::string(copy_name));
   static_cast<TextureSettings &>(*copy) = *source;
 }
@@ -71,9 +71,9 @@ void relink_texture_image(ImageMapping &mapping) {
 }
 
 bool is_ewa_used() {
-  const SceneOptions &options = qv_current_scene->opt;
+  const SceneOptions &options = g_scene->opt;
   if (options.filter_override != tok::DISABLED) return options.filter_override == tok::EWA;
-  for (const QvTextureParams &texture : qv_current_scene->textures) {
+  for (const Texture &texture : g_scene->textures) {
     if (!texture.procedural && texture.mapping.sampling == tok::EWA) return true;
   }
   return false;

@@ -72,16 +72,16 @@ struct TextureSettings {
   std::optional<PostageStamp> stamp;          ///< that of an image texture is its image's
 };
 
-struct QvTextureParams : Comm_Type, TextureSettings {
-  explicit QvTextureParams(std::string name) : Comm_Type(tok::TEXTURE, std::move(name)) {}
+struct Texture : Entity, TextureSettings {
+  explicit Texture(std::string name) : Entity(tok::TEXTURE, std::move(name)) {}
 
   int32_t users = 0;  ///< surface layers and environment maps that show it
 };
-using TextureRef = CountedRef<QvTextureParams>;
+using TextureRef = CountedRef<Texture>;
 
 /// A colour map: a table of colours that patterns, backgrounds and solarizing look up.
-struct ColourMap : Comm_Type {
-  explicit ColourMap(std::string name) : Comm_Type(tok::COLOURMAP, std::move(name)) {}
+struct ColourMap : Entity {
+  explicit ColourMap(std::string name) : Entity(tok::COLOURMAP, std::move(name)) {}
 
   Code interpolation = tok::LINEAR;  ///< LINEAR, or CARDINAL with at least 4 entries
   std::vector<QvRgba> entries;       ///< at least 2
@@ -90,7 +90,7 @@ struct ColourMap : Comm_Type {
 using ColourMapRef = CountedRef<ColourMap>;
 
 /// An explicit texture projection of an object or an instance.
-struct QvTxtrProjection {
+struct TextureProjection {
   bool enabled = false;
   Code model = tok::SPHERICAL;      ///< ORTHOGRAPHIC, SPHERICAL, CYLINDRICAL or BOX
   Code coord_system = tok::OBJECT;  ///< PRIMITIVE, OBJECT, INSTANCE or WORLD
@@ -107,7 +107,7 @@ void init_default_texture();
 
 /// The settings of a texture, or those of a new one, for a command to change. When the texture is
 /// of the other kind, the settings of the wanted one start with their defaults.
-TextureSettings texture_settings_for_edit(const QvTextureParams *texture, bool procedural);
+TextureSettings texture_settings_for_edit(const Texture *texture, bool procedural);
 
 /// Sets the number of octaves; one above 10 is reported and changes nothing.
 void set_octaves(PatternParams &pattern, int octaves, const char *caller);
@@ -115,8 +115,8 @@ constexpr uint16_t key_tolerance(int32_t value) {
   return static_cast<uint16_t>(std::clamp(value, 0, INT16_MAX));
 }
 
-void delete_texture(QvTextureParams &texture);
-void QV_Copy_Texture(std::string_view source, std::string_view destination);
+void delete_texture(Texture &texture);
+void copy_texture(std::string_view source, std::string_view destination);
 
 /// Points a mapping at an image, which mappings of the same file with the same alpha share.
 void attach_texture_image(ImageMapping &mapping, std::string_view file, Code type);

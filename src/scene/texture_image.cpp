@@ -33,7 +33,7 @@ void FreeTexels::operator()(Texel *texels) const {
 
 TextureImageRef share_texture_image(std::string_view file, Code type, const AlphaSource &alpha) {
   if (file.empty()) report(Severity::fatal, "FATAL_IMG_0_LEN", "add_image_node()");
-  auto &images = qv_current_scene->texture_images;
+  auto &images = g_scene->texture_images;
   const AlphaSource wanted = normalised(alpha);
   std::erase_if(images, [](const auto &image) { return image.expired(); });
   for (const std::weak_ptr<TextureImage> &shared : images) {

@@ -35,22 +35,22 @@ bool transform_entities(NamedList<T> &list, const char *kind, std::string_view n
   return true;
 }
 
-bool transform_group(QvGroup &group, const Transformation &operation) {
+bool transform_group(Group &group, const Transformation &operation) {
   if (group.members.empty()) {
     report(Severity::error, "ERR_GROUP_ASSOC", "do_matrix_op()", group.name);
     return false;
   }
   QdMatrix change = kIdentity;
   if (!apply_transformation("do_matrix_op()", operation, change, false)) return false;
-  for (Comm_Type *member : group.members) {
+  for (Entity *member : group.members) {
     if (member->kind != tok::INSTANCE) continue;
-    matrix_postmultiply(static_cast<QvInstance *>(member)->matrix, change);
+    matrix_postmultiply(static_cast<Instance *>(member)->matrix, change);
   }
   return true;
 }
 
 /// False after a report for a texture that cannot have a matrix.
-bool check_procedural(const char *caller, const QvTextureParams &texture) {
+bool check_procedural(const char *caller, const Texture &texture) {
   if (!texture.procedural) report(Severity::error, "ERR_MATRIX_TXTR", caller);
   return texture.procedural;
 }
@@ -86,7 +86,7 @@ bool apply_transformation(const char *caller, const Transformation &operation, Q
     case tok::SHEAR:
       return shear_matrix(target, operation.first, operation.second, operation.angle, premultiply);
     default:
-      QV_Fatal_Default_Reached(caller);
+      report_unknown_code(caller);
       return false;
   }
 }
@@ -108,8 +108,8 @@ bool transform_texture(const char *caller, const Transformation &operation,
 
 bool do_matrix_op(const Transformation &operation, bool premultiply, Code kind,
                   std::string_view name) {
-  QvScene &scene = *qv_current_scene;
-  scene.change_bits |= QvScene::kTransformChanged;
+  Scene &scene = *g_scene;
+  scene.change_bits |= Scene::kTransformChanged;
   switch (kind) {
     case tok::OBJECT:
       return transform_entities(scene.objects, "object", name, operation, premultiply);
@@ -118,7 +118,7 @@ bool do_matrix_op(const Transformation &operation, bool premultiply, Code kind,
     case tok::LIGHT:
       return transform_entities(scene.lights, "light", name, operation, premultiply);
     case tok::GROUP: {
-      QvGroup *group = find_target(scene.groups, "group", name);
+      Group *group = find_target(scene.groups, "group", name);
       if (!group) return false;
       return premultiply ? refuse_premultiply() : transform_group(*group, operation);
     }
@@ -128,7 +128,7 @@ bool do_matrix_op(const Transformation &operation, bool premultiply, Code kind,
         report(Severity::error, "ERR_TXTROP_ALL", "do_matrix_op()");
         return false;
       }
-      QvTextureParams *texture = find_target(scene.textures, "texture", name);
+      Texture *texture = find_target(scene.textures, "texture", name);
       if (!texture || !check_procedural("do_matrix_op()", *texture)) return false;
       return premultiply ? refuse_premultiply()
                          : transform_texture("do_matrix_op()", operation, texture->transform);
@@ -142,7 +142,7 @@ bool change_matrix(Code kind, std::string_view name, const QdMatrix &matrix) {
   const auto change = [&](auto *entity) {
     if (!entity) return false;
     entity->matrix = matrix;
-    qv_current_scene->change_bits |= QvScene::kTransformChanged;
+    g_scene->change_bits |= Scene::kTransformChanged;
     return true;
   };
   switch (kind) {
@@ -153,14 +153,14 @@ bool change_matrix(Code kind, std::string_view name, const QdMatrix &matrix) {
     case tok::LIGHT:
       return change(find_light(name));
     case tok::TEXTURE: {
-      QvTextureParams *texture = find_texture(name);
+      Texture *texture = find_texture(name);
       if (!texture || !check_procedural("change_matrix()", *texture)) return false;
-      qv_current_scene->change_bits |= QvScene::kTransformChanged;
+      g_scene->change_bits |= Scene::kTransformChanged;
       return transform_texture("change_matrix()", {.kind = tok::MATRIX, .matrix = matrix},
                                texture->transform);
     }
     default:
-      QV_Fatal_Default_Reached("change_matrix()");
+      report_unknown_code("change_matrix()");
       return false;
   }
 }

@@ -43,7 +43,7 @@ Layout layout_of(UserDataType type) {
 }
 
 UserDataItem *find_item(std::string_view name) {
-  const auto &items = qv_current_scene->user_data;
+  const auto &items = g_scene->user_data;
   return items ? items->find(name) : nullptr;
 }
 
@@ -97,7 +97,7 @@ void list_elements(FILE *file, const UserDataItem &item) {
 }
 
 void list_items(FILE *file) {
-  const auto &items = qv_current_scene->user_data;
+  const auto &items = g_scene->user_data;
   if (!items || items->empty()) {
     std::fprintf(file, "No user data values defined\n");
   } else {
@@ -118,7 +118,7 @@ void list_to_text_output() {
   if (!stream) return;
   list_items(stream);
   std::fclose(stream);
-  QV_Printf("%s", text);
+  print_text("%s", text);
   std::free(text);
 }
 
@@ -202,7 +202,7 @@ bool set_user_data(std::string_view name, bool save, int32_t count, int type, co
   std::vector<std::byte> copy(bytes, bytes + count * size);
   UserDataItem *item = find_item(name);
   if (!item) {
-    auto &items = qv_current_scene->user_data;
+    auto &items = g_scene->user_data;
     if (!items) items = std::make_unique<UserData>();
     item = &items->add(std::string(name));
   }
@@ -215,8 +215,7 @@ bool set_user_data(std::string_view name, bool save, int32_t count, int type, co
 
 void list_user_data(const char *file_name) {
   if (!file_name) return list_to_text_output();
-  const File file =
-      QV_Search_Open_File(file_name, "wb", qv_current_scene->opt.confirm_overwrites, nullptr);
+  const File file = open_file(file_name, "wb", g_scene->opt.confirm_overwrites, nullptr);
   if (!file) {
     report(Severity::error, "OUTERR_FILE_OPEN_WRITE", "list_user_data()", "list", file_name);
     return;
@@ -225,7 +224,7 @@ void list_user_data(const char *file_name) {
 }
 
 void write_bdf_user_data(BdfWriter &file) {
-  const auto &items = qv_current_scene->user_data;
+  const auto &items = g_scene->user_data;
   const auto is_saved = [](const UserDataItem &item) { return item.bdf_save; };
   if (!items || std::none_of(items->begin(), items->end(), is_saved)) return;
   const BdfWriter::Block block(file, 1084);
@@ -271,6 +270,6 @@ QdInt Qv_User_Data_Delete(const char *name) {
   api_entry_check(kCaller);
   if (!check_handle_name(kCaller, name)) return 0;
   UserDataItem *item = find_item(name);
-  if (item) qv_current_scene->user_data->remove(*item);
+  if (item) g_scene->user_data->remove(*item);
   return item != nullptr;
 }

@@ -19,8 +19,8 @@ enum class UserDataType : int16_t {
   matrix
 };
 
-struct UserDataItem : Comm_Type {
-  explicit UserDataItem(std::string name) : Comm_Type(tok::USERDATA, std::move(name)) {}
+struct UserDataItem : Entity {
+  explicit UserDataItem(std::string name) : Entity(tok::USERDATA, std::move(name)) {}
 
   bool bdf_save = false;
   UserDataType type = UserDataType::character;

@@ -9,11 +9,10 @@ namespace {
 
 using Path = std::vector<HierarchyNode *>;
 
-void reset(QvWalkState &state) {
-  QvInstance *world = qv_current_scene->world;
-  static_cast<WalkInheritance &>(state) = {.surface = &qv_current_scene->surfaces.front(),
-                                           .surface_provider = world,
-                                           .selected_ancestor = world};
+void reset(WalkState &state) {
+  Instance *world = g_scene->world;
+  static_cast<WalkInheritance &>(state) = {
+      .surface = &g_scene->surfaces.front(), .surface_provider = world, .selected_ancestor = world};
   state.nodes.assign(1, world);
   state.matrices.assign(1, kIdentity);
   state.depth = 0;
@@ -21,7 +20,7 @@ void reset(QvWalkState &state) {
   state.callbacks_made = 0;
 }
 
-void descend(QvWalkState &state, int depth, HierarchyNode &node, const QdMatrix &world_matrix) {
+void descend(WalkState &state, int depth, HierarchyNode &node, const QdMatrix &world_matrix) {
   const size_t size = static_cast<size_t>(depth) + 1;
   if (state.nodes.size() < size) {
     state.nodes.resize(size);
@@ -37,11 +36,11 @@ void descend(QvWalkState &state, int depth, HierarchyNode &node, const QdMatrix 
 }
 
 /// Steps down to an instance. The state holds what its parent hands on.
-void enter_instance(QvWalkState &state, int depth, QvInstance &instance) {
+void enter_instance(WalkState &state, int depth, Instance &instance) {
   descend(state, depth, instance, matrix_multiply(instance.matrix, state.matrices[depth - 1]));
 
   if (!state.surface->pass_to_children) {
-    state.surface = &qv_current_scene->surfaces.front();
+    state.surface = &g_scene->surfaces.front();
     state.surface_provider = &instance;
   }
   if (instance.surface) {
@@ -61,7 +60,7 @@ void enter_instance(QvWalkState &state, int depth, QvInstance &instance) {
 }
 
 /// Steps down to the level of a master object, which stands where its instance does.
-void enter_object(QvWalkState &state, QvObject &object) {
+void enter_object(WalkState &state, Object &object) {
   const QdMatrix world_matrix = state.world_matrix();
   descend(state, state.depth + 1, object, world_matrix);
   state.has_next_sibling = false;
@@ -71,7 +70,7 @@ void enter_object(QvWalkState &state, QvObject &object) {
 
 class TreeWalker {
  public:
-  TreeWalker(const QvWalkCallback &callback, bool object_levels)
+  TreeWalker(const WalkCallback &callback, bool object_levels)
       : callback_(callback), object_levels_(object_levels) {
     reset(state_);
   }
@@ -80,9 +79,9 @@ class TreeWalker {
   int walk(const Path &path) {
     for (HierarchyNode *node : path) {
       if (!node->is_object()) {
-        enter_instance(state_, state_.depth + 1, static_cast<QvInstance &>(*node));
+        enter_instance(state_, state_.depth + 1, static_cast<Instance &>(*node));
       } else if (object_levels_) {
-        enter_object(state_, static_cast<QvObject &>(*node));
+        enter_object(state_, static_cast<Object &>(*node));
       }
     }
     const HierarchyNode *parent = path.size() > 1 ? path[path.size() - 2] : nullptr;
@@ -95,7 +94,7 @@ class TreeWalker {
         pending_.pop_back();
         continue;
       }
-      QvInstance &child = **siblings.next++;
+      Instance &child = **siblings.next++;
       static_cast<WalkInheritance &>(state_) = siblings.inherited;
       enter_instance(state_, siblings.depth, child);
       state_.has_next_sibling = siblings.next != siblings.end;
@@ -114,7 +113,7 @@ class TreeWalker {
 
   /// Calls back for the current instance and notes what lies below it. False: the walk ends.
   bool visit() {
-    const QvInstance &instance = static_cast<QvInstance &>(state_.node());
+    const Instance &instance = static_cast<Instance &>(state_.node());
     const WalkInheritance inherited = state_;
     const int depth = state_.depth;
 
@@ -145,21 +144,21 @@ class TreeWalker {
     pending_.push_back({parent.children.begin(), parent.children.end(), depth, inherited});
   }
 
-  const QvWalkCallback &callback_;
+  const WalkCallback &callback_;
   const bool object_levels_;
-  QvWalkState state_;
+  WalkState state_;
   std::vector<Siblings> pending_;
 };
 
 /// The nodes from "world" to an instance's first place in the tree, with the master objects that
 /// the path runs through. Empty when there is none.
-Path path_to(const QvInstance &instance) {
-  QvInstance *world = qv_current_scene->world;
+Path path_to(const Instance &instance) {
+  Instance *world = g_scene->world;
   Path path;
   // The walk hands out nodes that may be changed.
-  HierarchyNode *node = const_cast<QvInstance *>(&instance);
+  HierarchyNode *node = const_cast<Instance *>(&instance);
   for (; node && node != world && !node->is_object();
-       node = static_cast<QvInstance *>(node)->parent) {
+       node = static_cast<Instance *>(node)->parent) {
     path.push_back(node);
   }
   if (!node) return {};
@@ -169,7 +168,7 @@ Path path_to(const QvInstance &instance) {
     // A master object can have several places: only the walk tells the first.
     top.clear();
     walk_tree(
-        [&](QvWalkState &state) {
+        [&](WalkState &state) {
           if (&state.node() != node) return Walk::go_on;
           top.assign(state.nodes.begin() + 1, state.nodes.begin() + state.depth + 1);
           return Walk::stop;
@@ -183,21 +182,21 @@ Path path_to(const QvInstance &instance) {
 
 }  // namespace
 
-int walk_tree(const QvWalkCallback &callback, const WalkOptions &options) {
-  const Path path = options.subset ? path_to(*options.subset) : Path{qv_current_scene->world};
+int walk_tree(const WalkCallback &callback, const WalkOptions &options) {
+  const Path path = options.subset ? path_to(*options.subset) : Path{g_scene->world};
   return path.empty() ? 0 : TreeWalker(callback, options.object_levels).walk(path);
 }
 
-bool find_in_tree(const QvInstance &instance, QvWalkState &state) {
+bool find_in_tree(const Instance &instance, WalkState &state) {
   return walk_tree(
-             [&](QvWalkState &found) {
+             [&](WalkState &found) {
                state = std::move(found);
                return Walk::stop;
              },
              {.subset = &instance}) != 0;
 }
 
-bool get_instance_world_matrix(const QvInstance &instance, QdMatrix &out) {
+bool get_instance_world_matrix(const Instance &instance, QdMatrix &out) {
   const Path path = path_to(instance);
   if (path.empty()) {
     out = instance.matrix;

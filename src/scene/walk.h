@@ -13,9 +13,9 @@ enum class Walk { go_on = 0, stop = 1, skip_below = 2, skip_children = 3 };
 
 /// What a node of the tree hands on to its children.
 struct WalkInheritance {
-  Surface_Type *surface = nullptr;            ///< in force
+  Surface *surface = nullptr;                 ///< in force
   HierarchyNode *surface_provider = nullptr;  ///< the node that supplies it
-  QvInstance *selected_ancestor = nullptr;    ///< the first selected one, "world" when none is
+  Instance *selected_ancestor = nullptr;      ///< the first selected one, "world" when none is
   bool in_selection = false;
   bool hidden = false;    ///< by its own flag, or by a parent's that it inherits
   uint32_t path_key = 0;  ///< tells the paths to one instance apart
@@ -23,7 +23,7 @@ struct WalkInheritance {
 
 /// Where the walk stands, and what is in force there. What a callback changes in it lasts until the
 /// callback returns.
-struct QvWalkState : WalkInheritance {
+struct WalkState : WalkInheritance {
   std::vector<HierarchyNode *> nodes;  ///< the path: nodes[depth] is the current node, of world 1
   std::vector<QdMatrix> matrices;      ///< their composite matrices; entry 0 is the identity
   int depth = 0;
@@ -37,27 +37,27 @@ struct QvWalkState : WalkInheritance {
   const QdMatrix &world_matrix() const { return matrices[depth]; }
 };
 
-using QvWalkCallback = std::function<Walk(QvWalkState &)>;
+using WalkCallback = std::function<Walk(WalkState &)>;
 
 struct WalkOptions {
   /// Starts the callbacks at this instance and ends the walk after its subtree. An instance that
   /// has several places in the tree is walked at the first.
-  const QvInstance *subset = nullptr;
+  const Instance *subset = nullptr;
   /// Also visits master objects without primitives, as levels of their own.
   bool object_levels = false;
 };
 
 /// Depth-first from "world", parents before children. Answers the number of instances visited.
 /// A callback may change the nodes, but must take none from the tree.
-int walk_tree(const QvWalkCallback &callback, const WalkOptions &options = {});
+int walk_tree(const WalkCallback &callback, const WalkOptions &options = {});
 
 /// The state at an instance, at its first place in the tree. False when it is not below "world".
-bool find_in_tree(const QvInstance &instance, QvWalkState &state);
+bool find_in_tree(const Instance &instance, WalkState &state);
 
 /// An instance's matrix to the world; its own matrix, and false, when it is not below "world".
-bool get_instance_world_matrix(const QvInstance &instance, QdMatrix &out);
+bool get_instance_world_matrix(const Instance &instance, QdMatrix &out);
 
 /// The box around everything that is not hidden; nothing for a scene without geometry.
-std::optional<QvBoundingBox> worldspace_extents(bool shadow_casters_only = false);
+std::optional<BoundingBox> worldspace_extents(bool shadow_casters_only = false);
 
 }  // namespace qv

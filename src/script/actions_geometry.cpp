@@ -11,12 +11,12 @@ void begin_object(Interpreter &script, Name name) {
   if (!add_object(name)) {
     report(Severity::fatal, "YACC_ABRT_ADD_OBJ", kScriptParser, *name.text);
   }
-  qv_current_scene->defining_object = true;
+  g_scene->defining_object = true;
   script.begin<ObjectDraft>();
 }
 
 void end_object(Interpreter &) {
-  QvScene &scene = *qv_current_scene;
+  Scene &scene = *g_scene;
   complete_object(*scene.object_being_defined);
   scene.defining_object = false;
   scene.object_being_defined = nullptr;
@@ -29,18 +29,18 @@ QdMatrix &next_transform(Interpreter &script) {
 }
 
 void switch_surface(Interpreter &script, Name name) {
-  Surface_Type *const surface = lookup_surface(name);
+  Surface *const surface = lookup_surface(name);
   if (!surface) {
     report(Severity::warning, "YACC_SURF_NOTFOUND", kScriptParser, *name.text);
     return;
   }
   set_object_surface(*surface);
-  script.draft<ObjectDraft>().placed = qv_current_scene->object_being_defined->primitives.size();
+  script.draft<ObjectDraft>().placed = g_scene->object_being_defined->primitives.size();
 }
 
 void place_primitive(Interpreter &script) {
   ObjectDraft &draft = script.draft<ObjectDraft>();
-  const auto &primitives = qv_current_scene->object_being_defined->primitives;
+  const auto &primitives = g_scene->object_being_defined->primitives;
   if (primitives.size() > draft.placed) primitives.back()->matrix = draft.transform;
   draft.placed = primitives.size();
   draft.transform.reset();

@@ -19,10 +19,10 @@
 namespace qv {
 
 struct ObjectDraft : Draft {
-  std::optional<QdMatrix> transform;            ///< of the next primitive
-  size_t placed = 0;                            ///< primitives that have got theirs
-  std::unique_ptr<QvPrimitiveEntry> primitive;  ///< in the making
-  std::unique_ptr<Draft> settings;              ///< what it needs besides its record
+  std::optional<QdMatrix> transform;     ///< of the next primitive
+  size_t placed = 0;                     ///< primitives that have got theirs
+  std::unique_ptr<Primitive> primitive;  ///< in the making
+  std::unique_ptr<Draft> settings;       ///< what it needs besides its record
 };
 
 void begin_object(Interpreter &script, Name name);

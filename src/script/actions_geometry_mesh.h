@@ -8,7 +8,7 @@ namespace qv {
 
 struct MeshDraft : Draft {
   MeshCounts counts;
-  std::optional<QvBoundingBox> box;
+  std::optional<BoundingBox> box;
   bool smooth = false;  ///< the normals are computed
   float crease_angle = 40;
   vec<uint32_t> smoothing_masks;  ///< of the polygons so far; without any the angle counts
@@ -18,8 +18,8 @@ struct MeshDraft : Draft {
   int32_t polygons = 0;                       ///< vertex lists so far
   vec<int32_t> indices;                       ///< of the list being read
   const std::string *surface_name = nullptr;  ///< the last one, which many polygons repeat
-  Surface_Type *named_surface = nullptr;
-  Surface_Type *surface = nullptr;  ///< of the polygon being read
+  Surface *named_surface = nullptr;
+  Surface *surface = nullptr;  ///< of the polygon being read
 };
 
 inline MeshDraft &mesh(Interpreter &script) {

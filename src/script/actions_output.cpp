@@ -54,18 +54,18 @@ QdToken pixel_mode_token(Code mode) {
 }
 
 void set_device(Code format, Name file) {
-  SceneOptions &opt = qv_current_scene->opt;
+  SceneOptions &opt = g_scene->opt;
   opt.display_mode = format;
   opt.device_file_name = file;
 }
 
 void set_vga_device(Interpreter &script) {
-  qv_current_scene->opt.display_mode = tok::IBM;
+  g_scene->opt.display_mode = tok::IBM;
   set_driver(script, {qk_framebuffer, "vga"});
 }
 
 void set_debug_device(float selector) {
-  SceneOptions &opt = qv_current_scene->opt;
+  SceneOptions &opt = g_scene->opt;
   opt.display_mode = tok::DEBUG;
   opt.debug_selector = selector;
 }

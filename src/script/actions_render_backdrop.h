@@ -8,13 +8,13 @@
 namespace qv {
 
 inline SceneOptions::Fog &fog() {
-  return qv_current_scene->opt.fog;
+  return g_scene->opt.fog;
 }
 inline SceneOptions::Mist &mist() {
-  return qv_current_scene->opt.mist;
+  return g_scene->opt.mist;
 }
 inline SceneOptions::Background &background() {
-  return qv_current_scene->opt.background;
+  return g_scene->opt.background;
 }
 
 void set_mist_distance(float distance);

@@ -9,12 +9,12 @@
 namespace qv {
 
 void list_active_camera() {
-  list_cameras(qv_current_scene->active_camera->name.c_str());
+  list_cameras(g_scene->active_camera->name.c_str());
 }
 
 void begin_camera(Interpreter &script, Name name) {
   CameraDraft &draft = script.begin<CameraDraft>(name);
-  const Camera_Type *existing = qv_current_scene->cameras.find(name);
+  const Camera *existing = g_scene->cameras.find(name);
   if (existing) draft.settings = existing->settings;
 }
 
@@ -31,7 +31,7 @@ void set_camera_view(Interpreter &script, const NumberList &values) {
     report(Severity::error, "YACC_CAMVIEW_ARGS", kScriptParser);
     return;
   }
-  Camera_Type::Settings &camera = edited_camera(script);
+  Camera::Settings &camera = edited_camera(script);
   camera.reserved_a = values[0];
   if (values.count == 2) camera.reserved_b = values[1];
 }
@@ -72,7 +72,7 @@ void override_resolution(Interpreter &script, const NumberPair &size) {
   edited_camera(script).resolution_override_y = to_int<int16_t>(size.second);
 }
 
-void attach_mirror(Interpreter &script, QvCameraInvert mirror, Code kind, Name carrier) {
+void attach_mirror(Interpreter &script, CameraMirror mirror, Code kind, Name carrier) {
   mirror.attached_to = find_mirror_carrier(kind, carrier);
   if (mirror.attached_to) change_camera_invert_params(edited_camera(script), mirror);
 }
@@ -80,24 +80,24 @@ void attach_mirror(Interpreter &script, QvCameraInvert mirror, Code kind, Name c
 // --- the eye of the active camera ----------------------------------------------------------------
 
 void print_eye() {
-  print_active_camera_eye(qv_current_scene->active_camera->settings);
+  print_active_camera_eye(g_scene->active_camera->settings);
 }
 
 void begin_eye(Interpreter &script) {
-  begin_camera(script, script.scanner().keep(qv_current_scene->active_camera->name));
+  begin_camera(script, script.scanner().keep(g_scene->active_camera->name));
 }
 
 void end_eye(Interpreter &script) {
-  const Camera_Type::Settings &moved = edited_camera(script);
-  if (check_eye(moved)) qv_current_scene->active_camera->settings = moved;
+  const Camera::Settings &moved = edited_camera(script);
+  if (check_eye(moved)) g_scene->active_camera->settings = moved;
 }
 
 void turn_eye(Code direction, float degrees, const QdVector *pivot) {
-  eyerot(*qv_current_scene->active_camera, degrees, Follow::own_matrix, direction, pivot);
+  eyerot(*g_scene->active_camera, degrees, Follow::own_matrix, direction, pivot);
 }
 
 void move_eye(Code direction, float distance) {
-  eyetrans(*qv_current_scene->active_camera, distance, Follow::own_matrix, direction);
+  eyetrans(*g_scene->active_camera, distance, Follow::own_matrix, direction);
 }
 
 }  // namespace qv

@@ -13,14 +13,14 @@ struct CameraDraft : Draft {
   explicit CameraDraft(Name name) : name(name) {}
 
   const Name name;
-  Camera_Type::Settings settings;
+  Camera::Settings settings;
   bool activate = false;
 };
 void list_active_camera();
 void begin_camera(Interpreter &script, Name name);
 void end_camera(Interpreter &script);
 
-inline Camera_Type::Settings &edited_camera(Interpreter &script) {
+inline Camera::Settings &edited_camera(Interpreter &script) {
   return script.draft<CameraDraft>().settings;
 }
 inline std::span<const float> given(const NumberList *list) {
@@ -34,7 +34,7 @@ void set_focal_distance(Interpreter &script, float distance);
 void set_look_up(Interpreter &script, const QdVector &up);
 void override_resolution(Interpreter &script, const NumberPair &size);
 /// Gives the camera a mirror plane that moves with an object or instance.
-void attach_mirror(Interpreter &script, QvCameraInvert mirror, Code kind, Name carrier);
+void attach_mirror(Interpreter &script, CameraMirror mirror, Code kind, Name carrier);
 
 // --- the eye of the active camera ----------------------------------------------------------------
 

@@ -7,7 +7,7 @@
 namespace qv {
 
 void begin_light(Interpreter &script, Name name) {
-  script.begin<LightDraft>(name, qv_current_scene->lights.find(name));
+  script.begin<LightDraft>(name, g_scene->lights.find(name));
 }
 
 void end_light(Interpreter &script) {
@@ -39,8 +39,8 @@ void rename_shadow_map(Interpreter &script, Name name) {
 void end_shadow_map(Interpreter &script) {
   const LightDraft &draft = script.draft<LightDraft>();
   if (!draft.removes_map) {
-    QV_Change_Shadowmap(draft.light, draft.map, draft.changes);
-  } else if (QvShadowMap *map = find_shadowmap(draft.light, draft.map)) {
+    change_shadow_map(draft.light, draft.map, draft.changes);
+  } else if (ShadowMap *map = find_shadowmap(draft.light, draft.map)) {
     remove_shadowmap_node(draft.light, *map);
   } else {
     report(Severity::warning, "YACC_LIGHT_SM_DEL", kScriptParser, draft.map, draft.light.name);

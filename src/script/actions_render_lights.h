@@ -18,11 +18,10 @@ inline ShadowMapChanges &shadow_map_changes(Interpreter &script) {
 /// A new light, which joins the scene at the end of its command, or an existing one, which each
 /// setting changes at once.
 struct LightDraft : ShadowMapDraft {
-  LightDraft(Name name, QvLight *existing)
-      : prepared(name), light(existing ? *existing : prepared) {}
+  LightDraft(Name name, Light *existing) : prepared(name), light(existing ? *existing : prepared) {}
 
-  QvLight prepared;
-  QvLight &light;
+  Light prepared;
+  Light &light;
   bool distance_given = false;
 
   // The shadow map whose settings are read.
@@ -32,7 +31,7 @@ struct LightDraft : ShadowMapDraft {
 void begin_light(Interpreter &script, Name name);
 void end_light(Interpreter &script);
 
-inline QvLight::Settings &edited_light(Interpreter &script) {
+inline Light::Settings &edited_light(Interpreter &script) {
   return script.draft<LightDraft>().light.settings;
 }
 void set_light_distance(Interpreter &script, float distance);

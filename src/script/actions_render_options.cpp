@@ -102,7 +102,7 @@ void set_ewa_filter(Code kernel, float support, const NumberList &parameters) {
 
 void set_shadow_map_options(Interpreter &script) {
   const ShadowMapChanges &changes = shadow_map_changes(script);
-  QvShadowMapParams &map = options().shadowmap;
+  ShadowMapSettings &map = options().shadowmap;
   const auto store = [](auto &field, const auto &value) { field = value.value_or(field); };
   store(map.ambient_attenuation, changes.ambient_attenuation);
   store(map.bias0, changes.bias0);

@@ -8,7 +8,7 @@
 namespace qv {
 
 inline SceneOptions &options() {
-  return qv_current_scene->opt;
+  return g_scene->opt;
 }
 
 /// Stores a count of at least 1; another is reported.

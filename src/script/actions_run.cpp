@@ -33,19 +33,19 @@ void display_all() {
 
 void display_one(Name name) {
   const RunningRender running;
-  if (QvInstance *instance = find_instance(name)) display_instance(*instance);
+  if (Instance *instance = find_instance(name)) display_instance(*instance);
 }
 
 void display_members(Name name) {
   const RunningRender running;
-  if (const QvGroup *group = find_group(name)) display_group(*group);
+  if (const Group *group = find_group(name)) display_group(*group);
 }
 
 // --- the run -------------------------------------------------------------------------------------
 
 void request_reset(Interpreter &script) {
   if (script.in_file()) {
-    report(Severity::error, "YACC_RESET_SCR", kScriptParser, qv_current_scene->script.file_name);
+    report(Severity::error, "YACC_RESET_SCR", kScriptParser, g_scene->script.file_name);
   } else {
     script.end_run(QV_SCRIPT_RESET);
   }
@@ -87,7 +87,7 @@ static void skip_comment(Interpreter &script) {
 }
 
 void run_plain_command(Interpreter &script, Code word) {
-  Code &method = qv_current_scene->opt.render_level;
+  Code &method = g_scene->opt.render_level;
   switch (word) {
     case tok::OPTION:
       if (script.listing()) list_options();
@@ -113,7 +113,7 @@ void run_plain_command(Interpreter &script, Code word) {
       method = tok::IRISPIPE;
       return;
     default:
-      QV_Fatal_Default_Reached("parse_single_command()");
+      report_unknown_code("parse_single_command()");
   }
 }
 

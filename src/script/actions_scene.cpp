@@ -47,14 +47,14 @@ void set_local_axes(Interpreter &script) {
 }
 
 void begin_instance(Interpreter &script, Name name) {
-  QvInstance *instance = qv_current_scene->instances.find(name);
+  Instance *instance = g_scene->instances.find(name);
   if (!instance) report(Severity::fatal, "YACC_NO_INSTANCE_DEF", kScriptParser, *name.text);
   script.begin<InstanceDraft>(*instance);
 }
 
 void set_hidden(bool &flag, bool on) {
   flag = on;
-  qv_current_scene->change_bits |= QvScene::kInstanceChanged;
+  g_scene->change_bits |= Scene::kInstanceChanged;
 }
 
 void use_global_values(Interpreter &script, bool on) {

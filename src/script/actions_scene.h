@@ -42,14 +42,14 @@ void set_local_axes(Interpreter &script);
 // -------------------------------------------------
 
 struct InstanceDraft : Draft {
-  explicit InstanceDraft(QvInstance &instance) : instance(instance) {}
-  QvInstance &instance;
+  explicit InstanceDraft(Instance &instance) : instance(instance) {}
+  Instance &instance;
   // Of the automatic map whose settings are read.
   bool *use_global_values = nullptr;
-  std::vector<QvInstance *> *left_out = nullptr;
+  std::vector<Instance *> *left_out = nullptr;
 };
 void begin_instance(Interpreter &script, Name instance);
-inline QvInstance &edited_instance(Interpreter &script) {
+inline Instance &edited_instance(Interpreter &script) {
   return script.draft<InstanceDraft>().instance;
 }
 void set_hidden(bool &flag, bool on);

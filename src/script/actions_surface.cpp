@@ -44,7 +44,7 @@ void set_texture_scale(float &reciprocal, float scale) {
 // --- groups --------------------------------------------------------------------------------------
 
 QvRgba &chrome_colour(Interpreter &script, Code colour) {
-  QvChromeParams &chrome = *edited_surface(script).chrome;
+  Chrome &chrome = *edited_surface(script).chrome;
   switch (colour) {
     case tok::COLOUR1:
       return chrome.ground;
@@ -63,21 +63,21 @@ ImageMapping &cube_image(Interpreter &script, Code face) {
 }
 
 void end_reflect_map(Interpreter &script) {
-  QvReflectMapParams &map = *edited_surface(script).reflect_map;
+  ReflectMapSettings &map = *edited_surface(script).reflect_map;
   if (!map.enabled || map.automatic || map.mapping.image) return;
   map.enabled = false;
   report(Severity::error, "YACC_REFLECTMAP_FN", kScriptParser);
 }
 
 void end_cubical_map(Interpreter &script) {
-  QvCubicalEnvMapParams &map = *edited_surface(script).cubical_map;
+  CubeMapSettings &map = *edited_surface(script).cubical_map;
   if (!map.enabled || map.automatic || map.has_image()) return;
   map.enabled = false;
   report(Severity::error, "ERR_CUBICALENVMAP_2D", kScriptParser);
 }
 
 void end_spherical_map(Interpreter &script) {
-  QvSphEnvMapParams &map = *edited_surface(script).spherical_map;
+  SphereMapSettings &map = *edited_surface(script).spherical_map;
   if (!map.enabled || (map.texture && !map.texture->procedural)) return;
   map.enabled = false;
   if (map.texture) {
@@ -89,7 +89,7 @@ void end_spherical_map(Interpreter &script) {
 }
 
 void enable_render_models(Interpreter &script, bool on) {
-  QvRenderModelParams &models = *edited_surface(script).render_model;
+  RenderModel &models = *edited_surface(script).render_model;
   models.zbuffer_outline.enabled = on;
   models.outline.enabled = on;
   models.extrude.enabled = on;
@@ -97,26 +97,26 @@ void enable_render_models(Interpreter &script, bool on) {
 }
 
 void set_extruded_faces(Interpreter &script, const QdVector &enables) {
-  QvRenderModelParams::Extrude &extrude = edited_surface(script).render_model->extrude;
+  RenderModel::Extrude &extrude = edited_surface(script).render_model->extrude;
   extrude.front_face = to_int<int32_t>(enables.x) != 0;
   extrude.side_faces = to_int<int32_t>(enables.y) != 0;
   extrude.back_face = to_int<int32_t>(enables.z) != 0;
 }
 
 void end_extrusion(Interpreter &script) {
-  QvRenderModelParams::Extrude &extrude = edited_surface(script).render_model->extrude;
+  RenderModel::Extrude &extrude = edited_surface(script).render_model->extrude;
   if (extrude.front_face || extrude.side_faces || extrude.back_face) return;
   extrude.side_faces = true;
   report(Severity::error, "YACC_EXTRUDE_ENABLE", kScriptParser);
 }
 
 void set_shadow_planes(Interpreter &script, const QdVector &enables) {
-  QvRenderModelParams::FakeShadow &shadow = edited_surface(script).render_model->fake_shadow;
+  RenderModel::FakeShadow &shadow = edited_surface(script).render_model->fake_shadow;
   for (int axis = 0; axis < 3; ++axis) shadow.plane_enabled[axis] = component(enables, axis) != 0;
 }
 
 void place_shadow_planes(Interpreter &script, const QdVector &positions) {
-  QvRenderModelParams::FakeShadow &shadow = edited_surface(script).render_model->fake_shadow;
+  RenderModel::FakeShadow &shadow = edited_surface(script).render_model->fake_shadow;
   for (int axis = 0; axis < 3; ++axis) shadow.plane_position[axis] = component(positions, axis);
 }
 
@@ -131,7 +131,8 @@ void begin_layer(Interpreter &script, Name name) {
     report(Severity::fatal, "YACC_TXTR_REF_NODE_EXISTS", kScriptParser, *name.text);
   }
   if (draft.layer) return;
-  draft.new_layer = {.name = name};
+  draft.new_layer = {};
+  draft.new_layer.name = name;
   draft.layer = &draft.new_layer;
 }
 
@@ -169,7 +170,7 @@ void transform_layer(Interpreter &script, const Transformation &operation) {
 }
 
 LayerColour &changed_colour(Interpreter &script, Code word) {
-  QvSurfaceTexture &layer = edited_layer(script);
+  TextureLayer &layer = edited_layer(script);
   switch (word) {
     case tok::AMBIENTCOLOUR:
       return layer.ambient_colour;
@@ -183,7 +184,7 @@ LayerColour &changed_colour(Interpreter &script, Code word) {
 }
 
 LayerNumber &changed_number(Interpreter &script, Code word) {
-  QvSurfaceTexture &layer = edited_layer(script);
+  TextureLayer &layer = edited_layer(script);
   switch (word) {
     case tok::DIFFUSE_COMP:
       return layer.diffuse;

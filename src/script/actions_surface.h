@@ -25,8 +25,8 @@ struct SurfaceDraft : Draft {
 
   // The texture layer whose settings are read: a new one, or one of the surface's.
   std::string_view layer_name, texture;
-  QvSurfaceTexture new_layer;
-  QvSurfaceTexture *layer = nullptr;
+  TextureLayer new_layer;
+  TextureLayer *layer = nullptr;
 };
 void begin_surface(Interpreter &script, Name name);
 void end_surface(Interpreter &script);
@@ -69,7 +69,7 @@ void end_layer(Interpreter &script);
 void remove_layer(Interpreter &script);
 void rename_layer(Interpreter &script, Name name);
 
-inline QvSurfaceTexture &edited_layer(Interpreter &script) {
+inline TextureLayer &edited_layer(Interpreter &script) {
   return *script.draft<SurfaceDraft>().layer;
 }
 void transform_layer(Interpreter &script, const Transformation &operation);

@@ -7,8 +7,7 @@
 namespace qv {
 
 TextureDraft::TextureDraft(Name name, bool procedural)
-    : name(name),
-      settings(texture_settings_for_edit(qv_current_scene->textures.find(name), procedural)) {}
+    : name(name), settings(texture_settings_for_edit(g_scene->textures.find(name), procedural)) {}
 
 void begin_texture(Interpreter &script, Name name, bool procedural) {
   script.begin<TextureDraft>(name, procedural);
@@ -51,13 +50,13 @@ void set_key_tolerance(Interpreter &script, const QdVector &tolerance) {
 void begin_projection(Interpreter &script, Code kind, Name name) {
   HierarchyNode *node;
   if (kind == tok::OBJECT) {
-    node = qv_current_scene->objects.find(name);
+    node = g_scene->objects.find(name);
     if (!node) report(Severity::fatal, "YACC_NO_OBJECT_DEF", kScriptParser, *name.text);
   } else {
-    node = qv_current_scene->instances.find(name);
+    node = g_scene->instances.find(name);
     if (!node) report(Severity::fatal, "YACC_NO_INSTANCE_DEF", kScriptParser, *name.text);
   }
-  if (!node->projection) node->projection = std::make_unique<QvTxtrProjection>();
+  if (!node->projection) node->projection = std::make_unique<TextureProjection>();
   script.begin<ProjectionDraft>(*node->projection);
 }
 

@@ -34,15 +34,15 @@ void set_key_tolerance(Interpreter &script, const QdVector &tolerance);
 
 /// A copy of an object's or an instance's projection, which the end of the command stores.
 struct ProjectionDraft : Draft {
-  explicit ProjectionDraft(QvTxtrProjection &target) : target(target), projection(target) {}
+  explicit ProjectionDraft(TextureProjection &target) : target(target), projection(target) {}
 
-  QvTxtrProjection &target;
-  QvTxtrProjection projection;
+  TextureProjection &target;
+  TextureProjection projection;
 };
 void begin_projection(Interpreter &script, Code kind, Name node);
 void end_projection(Interpreter &script);
 
-inline QvTxtrProjection &edited_projection(Interpreter &script) {
+inline TextureProjection &edited_projection(Interpreter &script) {
   return script.draft<ProjectionDraft>().projection;
 }
 

@@ -13,15 +13,15 @@ namespace qv {
 namespace {
 
 constexpr const char *kWords[] = {
-#define QV_WORD(text, symbol) text,
+#define VOCABULARY_WORD(text, symbol) text,
 #include "core/vocabulary.def"
-#undef QV_WORD
+#undef VOCABULARY_WORD
 };
 
 constexpr const char *kPatterns[] = {
-#define QV_PROC_TEXTURE(name, code) #name,
+#define PATTERN_NAME(name, code) #name,
 #include "core/vocabulary.def"
-#undef QV_PROC_TEXTURE
+#undef PATTERN_NAME
 };
 
 struct Completion {
@@ -32,16 +32,16 @@ struct Completion {
 void print_words(const std::vector<const char *> &words) {
   constexpr size_t kIndent = 8, kWidth = 80;
   size_t column = kIndent;
-  QV_Printf("\n\t");
+  print_text("\n\t");
   for (const std::string_view word : words) {
     if (column + word.size() + 1 >= kWidth) {
-      QV_Printf("\n\t");
+      print_text("\n\t");
       column = kIndent;
     }
-    QV_Printf("%s ", word.data());
+    print_text("%s ", word.data());
     column += word.size() + 1;
   }
-  QV_Printf("\n");
+  print_text("\n");
 }
 
 Completion complete_in_table(std::span<const char *const> table, std::string_view prefix) {
@@ -74,7 +74,7 @@ Completion complete(std::string_view prefix) {
   if (std::ranges::count_if(found, is_match) == 1) return *first;
 
   for (const Completion &c : found) {
-    if (c.result == 1) QV_Printf("\n\t%s\n", c.word);
+    if (c.result == 1) print_text("\n\t%s\n", c.word);
   }
   const auto has_several = [](const Completion &c) { return c.result != 0 && c.result != 1; };
   const bool in_words = has_several(found[0]), in_patterns = has_several(found[1]);

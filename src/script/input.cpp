@@ -33,7 +33,7 @@ void normalise(std::string &text) {
 
 File open_script(const std::string &name) {
   for (const char *variable : {"QX_SEARCHPATH_SCRIPTS", "QX_SEARCHPATH_MASTERS"}) {
-    if (File file = QV_Search_Open_File(name, "rb", false, variable)) return file;
+    if (File file = open_file(name, "rb", false, variable)) return file;
   }
   return nullptr;
 }

@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "core/services.h"
 #include "core/library.h"
 #include "core/message_format.h"
 #include "core/report.h"
@@ -27,7 +26,7 @@ class ScopedFlag {
 
 }  // namespace
 
-Interpreter::Interpreter(QvScene &scene)
+Interpreter::Interpreter(Scene &scene)
     : scene_(scene),
       input_(scene.script, [this](std::string_view line) { echo(line); }),
       scanner_(input_) {}
@@ -49,7 +48,7 @@ QdInt Interpreter::run_script_file(const std::string &name) {
 
 bool Interpreter::read_file(const std::string &name) {
   if (!input_.open_file(name)) return false;
-  scene_.change_bits |= QvScene::kScriptOpened;
+  scene_.change_bits |= Scene::kScriptOpened;
   return true;
 }
 
@@ -85,7 +84,7 @@ int Interpreter::parse_command() {
 }
 
 void Interpreter::clean_up() {
-  close_pipeline();
+  end_abandoned_render();
   forget_abort();
   if (listing_) print_prompt();
 }
@@ -103,7 +102,7 @@ void Interpreter::abandon_definition() {
   scene_.defining_object = false;
   scene_.open_polygon.reset();
   scene_.current_primitive = nullptr;
-  if (QvObject *object = std::exchange(scene_.object_being_defined, nullptr)) {
+  if (Object *object = std::exchange(scene_.object_being_defined, nullptr)) {
     const std::string name = object->name;
     delete_object(*object);
     report(Severity::error, "ERR_DEL_UNC_OBJ", "recover_from_error()", name);
@@ -175,13 +174,13 @@ void Interpreter::print_prompt() {
 // --- what other folders call ---------------------------------------------------------------------
 
 Interpreter &script_interpreter() {
-  std::shared_ptr<Interpreter> &script = qv_current_scene->interpreter;
-  if (!script) script = std::make_shared<Interpreter>(*qv_current_scene);
+  std::shared_ptr<Interpreter> &script = g_scene->interpreter;
+  if (!script) script = std::make_shared<Interpreter>(*g_scene);
   return *script;
 }
 
 void abort_script_files() {
-  if (qv_current_scene && qv_current_scene->interpreter) qv_current_scene->interpreter->abort();
+  if (g_scene && g_scene->interpreter) g_scene->interpreter->abort();
 }
 
 void recover_from_error() {
@@ -189,8 +188,7 @@ void recover_from_error() {
 }
 
 bool send_to_script_callback(const char *text) {
-  return qv_current_scene && qv_current_scene->interpreter &&
-         qv_current_scene->interpreter->send(text);
+  return g_scene && g_scene->interpreter && g_scene->interpreter->send(text);
 }
 
 void list_variables() {

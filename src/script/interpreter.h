@@ -13,8 +13,8 @@
 
 namespace qv {
 
-struct QvAutoMapSettings;
-struct QvScene;
+struct AutoMapSettings;
+struct Scene;
 
 /// What a command collects until its last rule completes: its settings, an entity in the making.
 /// It goes with the command, finished or not, so that a syntax error leaves nothing behind; after a
@@ -25,7 +25,7 @@ struct Draft {
 
 class Interpreter {
  public:
-  explicit Interpreter(QvScene &scene);
+  explicit Interpreter(Scene &scene);
 
   // --- runs --------------------------------------------------------------------------------------
 
@@ -75,7 +75,7 @@ class Interpreter {
   NumberList numbers;
   QdMatrix matrix = {};
   /// The automatic-map settings that the command edits.
-  QvAutoMapSettings *automap = nullptr;
+  AutoMapSettings *automap = nullptr;
 
   /// Ends the run after this command, with the status.
   void end_run(QdInt status) { end_status_ = status; }
@@ -93,7 +93,7 @@ class Interpreter {
   void echo(std::string_view line);
   void call_host(uint16_t kind, const char *text);
 
-  QvScene &scene_;
+  Scene &scene_;
   ScriptInput input_;
   Scanner scanner_;
   Variables variables_;

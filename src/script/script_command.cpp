@@ -40,7 +40,7 @@ QdInt script_command(Args &args) {
       case kw_maxerrors: {
         int32_t limit;
         if (!args.parse_posnz_long(limit)) return false;
-        qv_current_scene->script.max_errors = static_cast<int16_t>(std::min(limit, 32767));
+        g_scene->script.max_errors = static_cast<int16_t>(std::min(limit, 32767));
         return true;
       }
       case kw_printprompt:
@@ -73,10 +73,10 @@ QdInt script_command(Args &args) {
 }  // namespace qv
 
 QdInt Qv_Script_Command(QdToken first, ...) {
-  QV_ARGS(args, "Qv_Script_Command()", first);
+  COMMAND_ARGS(args, "Qv_Script_Command()", first);
   qv::api_entry_check(args.caller());
   args.prepend(first);
-  qv::qv_current_scene->change_bits = 0;
+  qv::g_scene->change_bits = 0;
   const QdInt status = qv::script_command(args);
-  return status | static_cast<QdInt>(qv::qv_current_scene->change_bits);
+  return status | static_cast<QdInt>(qv::g_scene->change_bits);
 }

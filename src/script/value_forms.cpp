@@ -117,7 +117,7 @@ QvRgba model_colour(Code model, const QvRgba &terms) {
 }
 
 void set_automap(Interpreter &script, Code setting, int32_t value) {
-  QvAutoMapSettings &map = *script.automap;
+  AutoMapSettings &map = *script.automap;
   switch (setting) {
     case tok::FRAMECOUNT:
       if (value >= 1) {
@@ -155,7 +155,7 @@ void set_automap(Interpreter &script, Code setting, int32_t value) {
       map.texture = value != 0;
       break;
     default:
-      QV_Fatal_Default_Reached("set_automap()");
+      report_unknown_code("set_automap()");
   }
 }
 

@@ -49,8 +49,8 @@ void Variables::set_variable(const std::string &name, float value) {
 }
 
 void Variables::list() const {
-  QV_Printf("Currently defined variables:\n\n");
-  for (const auto &[name, value] : variables_) QV_Printf("\t%-16s = %g\n", name.c_str(), value);
+  print_text("Currently defined variables:\n\n");
+  for (const auto &[name, value] : variables_) print_text("\t%-16s = %g\n", name.c_str(), value);
 }
 
 }  // namespace qv

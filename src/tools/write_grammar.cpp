@@ -8,7 +8,7 @@ struct Token {
   int number;
 };
 
-#define QV_SYMBOL(name, number) {#name, number},
+#define VOCABULARY_SYMBOL(name, number) {#name, number},
 static constexpr Token kTokens[] = {
 #include "core/vocabulary.def"
 };

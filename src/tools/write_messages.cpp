@@ -7,7 +7,7 @@ struct Message {
   const char *text;
 };
 
-#define QV_MESSAGE(label, text) {label, text},
+#define MESSAGE_TEXT(label, text) {label, text},
 static constexpr Message kFirst[] = {
 #include "core/messages1.def"
 };

@@ -43,6 +43,6 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
   Qv_Flush(qk_structures, CMDEND);
   add_named_entities();
   read_scene({data, size}, "fuzz", kBdfAll, {});
-  if (qv_current_scene->defining_object) std::abort();
+  if (g_scene->defining_object) std::abort();
   return 0;
 }

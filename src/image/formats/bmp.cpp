@@ -32,7 +32,7 @@ class BmpDriver : public FileDriver {
   bool open() override;
   bool write_row(int row, const uint8_t *pixels) override;
 
-  void Write_BMP_Palette();
+  void write_palette();
 };
 
 FileDriver::OptionResult BmpDriver::set_option(std::string_view name, const std::string &value) {
@@ -63,11 +63,11 @@ bool BmpDriver::open() {
   out().u16(static_cast<uint16_t>(bits));
   out().u32(bits == 32 ? 3 : 0);  // the channels have masks, or their usual places
   out().zeros(20);                // sizes and counts that follow from the rest
-  Write_BMP_Palette();
+  write_palette();
   return true;
 }
 
-void BmpDriver::Write_BMP_Palette() {
+void BmpDriver::write_palette() {
   switch (image().pixels) {
     case Pixels::rgba:
       out().u32(0x00FF0000);
@@ -90,7 +90,7 @@ void BmpDriver::Write_BMP_Palette() {
 
 bool BmpDriver::write_row(int, const uint8_t *pixels) {
   // A render that was aborted leaves no picture.
-  if (!is_complete() && qv_render_state.abort_request) return true;
+  if (!is_complete() && g_render_state.abort_request) return true;
   const size_t size = image().row_bytes();
   out().write({pixels, size});
   out().zeros(row_stride(size, 8) - size);
@@ -104,9 +104,9 @@ class BmpReader : public ImageReader {
   bool open(File file, const std::string &path) override;
   bool read_row(const PixelRow &row) override;
 
-  bool Read_BMP_Header_Info();
+  bool read_bmp_header();
   bool check_format(int planes, uint32_t compression) const;
-  void Read_BMP_Colormap(uint32_t count, int entry_size);
+  void read_colour_map(uint32_t count, int entry_size);
 
   std::optional<ByteReader> file_;
   int bits_ = 0;
@@ -120,10 +120,10 @@ bool BmpReader::open(File file, const std::string &) {
     return false;
   }
   file_.emplace(std::move(file));
-  return Read_BMP_Header_Info();
+  return read_bmp_header();
 }
 
-bool BmpReader::Read_BMP_Header_Info() {
+bool BmpReader::read_bmp_header() {
   const char *caller = "Read_BMP_Header_Info()";
   const bool has_magic = file_->byte() == 'B' && file_->byte() == 'M';
   file_->skip(8);
@@ -170,7 +170,7 @@ bool BmpReader::Read_BMP_Header_Info() {
       report(Severity::error, "ERR_BMP_READ8", caller, colours);
       return false;
     }
-    Read_BMP_Colormap(colours, is_os2 ? 3 : 4);
+    read_colour_map(colours, is_os2 ? 3 : 4);
   }
   if (file_->ok() && pixel_offset < file_->position()) {
     report(Severity::error, "ERR_BMP_READ9", caller);
@@ -200,7 +200,7 @@ bool BmpReader::check_format(int planes, uint32_t compression) const {
   return false;
 }
 
-void BmpReader::Read_BMP_Colormap(uint32_t count, int entry_size) {
+void BmpReader::read_colour_map(uint32_t count, int entry_size) {
   for (uint32_t i = 0; i < count; ++i) {
     uint8_t entry[4];
     file_->read({entry, static_cast<size_t>(entry_size)});

@@ -47,7 +47,7 @@ size_t pack_row(const uint8_t *pixels, uint8_t *out, int left) {
 
 }  // namespace
 
-size_t TargaWriteRLERow(const uint8_t *pixels, uint8_t *out, int count, int bytes_per_pixel) {
+size_t write_targa_runs(const uint8_t *pixels, uint8_t *out, int count, int bytes_per_pixel) {
   switch (bytes_per_pixel) {
     case 1:
       return pack_row<1>(pixels, out, count);
@@ -60,7 +60,7 @@ size_t TargaWriteRLERow(const uint8_t *pixels, uint8_t *out, int count, int byte
   }
 }
 
-bool TargaRunReader::TargaReadRLERow(std::span<uint8_t> out, int bytes_per_pixel,
+bool TargaRunReader::read_targa_runs(std::span<uint8_t> out, int bytes_per_pixel,
                                      ByteReader &file) {
   const auto size = static_cast<size_t>(bytes_per_pixel);
   while (out.size() >= size && file.ok()) {
@@ -153,7 +153,7 @@ bool TargaDriver::write_row(int, const uint8_t *pixels) {
   row_offsets_.push_back(static_cast<uint32_t>(out().position()));
   if (compression_) {
     const size_t size =
-        TargaWriteRLERow(pixels, packed_.data(), image().width, image().bytes_per_pixel());
+        write_targa_runs(pixels, packed_.data(), image().width, image().bytes_per_pixel());
     out().write({packed_.data(), size});
   } else {
     out().write({pixels, image().row_bytes()});
@@ -219,7 +219,7 @@ class TargaReader : public ImageReader {
   bool open(File file, const std::string &path) override;
   bool read_row(const PixelRow &row) override;
 
-  bool Read_TGA_Info();
+  bool read_targa_header();
   void read_colour_map(int first, int count, int entry_bits);
   Colour read_colour(int bits);
   /// 5 bits for each channel.
@@ -244,10 +244,10 @@ bool TargaReader::open(File file, const std::string &) {
     return false;
   }
   file_.emplace(std::move(file));
-  return Read_TGA_Info();
+  return read_targa_header();
 }
 
-bool TargaReader::Read_TGA_Info() {
+bool TargaReader::read_targa_header() {
   const char *caller = "Read_TGA_Info()";
   const int id_length = file_->byte();
   const bool has_map = file_->byte() != 0;
@@ -319,7 +319,7 @@ bool TargaReader::read_row(const PixelRow &row) {
   const size_t width = info_.width;
   row_.resize(width * pixel_bytes_);
   const bool read =
-      type_ & kPacked ? runs_.TargaReadRLERow(row_, pixel_bytes_, *file_) : file_->read(row_);
+      type_ & kPacked ? runs_.read_targa_runs(row_, pixel_bytes_, *file_) : file_->read(row_);
   if (!read) {
     report(Severity::error, "ERR_TARGA_READ_ERR", caller, rows_read());
     return false;

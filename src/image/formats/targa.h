@@ -7,13 +7,13 @@ namespace qv {
 
 /// Packs a row of pixels of 1 to 4 bytes and answers the packed size, at most one byte a pixel
 /// more.
-size_t TargaWriteRLERow(const uint8_t *pixels, uint8_t *out, int count, int bytes_per_pixel);
+size_t write_targa_runs(const uint8_t *pixels, uint8_t *out, int count, int bytes_per_pixel);
 
 /// Unpacks rows. A packet may run on into the next row.
 class TargaRunReader {
  public:
   /// Fills whole pixels; false when the file ends before.
-  bool TargaReadRLERow(std::span<uint8_t> out, int bytes_per_pixel, ByteReader &file);
+  bool read_targa_runs(std::span<uint8_t> out, int bytes_per_pixel, ByteReader &file);
 
  private:
   int pixels_left_ = 0;  ///< of the current packet

@@ -91,7 +91,7 @@ class TiffDriver : public FileDriver {
   bool write_row(int row, const uint8_t *pixels) override;
   bool close() override;
 
-  void Write_TIFF_Header();
+  void write_tiff_header();
   void write_colour_map();
 
   uint16_t compression_ = COMPRESSION_LZW;
@@ -117,7 +117,7 @@ FileDriver::OptionResult TiffDriver::set_option(std::string_view name, const std
 bool TiffDriver::open() {
   close_file();
   const bool opened = file_.open(path(), "w");
-  if (opened) Write_TIFF_Header();
+  if (opened) write_tiff_header();
   file_.report_messages();
   if (!opened) {
     report(Severity::error, "OUTERR_FILE_OPEN_WRITE", "QV_TIFF_Initialize()", "TIFF", path());
@@ -125,7 +125,7 @@ bool TiffDriver::open() {
   return opened;
 }
 
-void TiffDriver::Write_TIFF_Header() {
+void TiffDriver::write_tiff_header() {
   const Pixels pixels = image().pixels;
   const int samples = image().bytes_per_pixel();
   TIFFSetField(file_, TIFFTAG_IMAGEWIDTH, image().width);
@@ -205,7 +205,7 @@ class TiffReader : public ImageReader {
   bool open(File file, const std::string &path) override;
   bool read_row(const PixelRow &row) override;
 
-  bool Read_TIFF_Header(const std::string &path);
+  bool read_tiff_header(const std::string &path);
   bool choose_channels(uint16_t photometric);
   bool open_planes(const std::string &path);
   vec<uint8_t> grey_levels(bool min_is_white) const;
@@ -235,12 +235,12 @@ bool TiffReader::open(File file, const std::string &path) {
     report(Severity::error, "ERR_FILE_OPEN_READ", "Read_TIFF_Header()", "TIFF", path);
     return false;
   }
-  const bool read = Read_TIFF_Header(path);
+  const bool read = read_tiff_header(path);
   tiff.report_messages();
   return read;
 }
 
-bool TiffReader::Read_TIFF_Header(const std::string &path) {
+bool TiffReader::read_tiff_header(const std::string &path) {
   const char *caller = "Read_TIFF_Header()";
   bits_ = field<uint16_t>(TIFFTAG_BITSPERSAMPLE, 1);
   if (bits_ != 1 && bits_ != 2 && bits_ != 4 && bits_ != 8 && bits_ != 16) {

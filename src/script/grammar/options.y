@@ -21,7 +21,7 @@ option_setting:
   | FASTWIREFRAME '=' on_off { options().fast_wireframe = $3; }
   | LINECLIPPING '=' on_off { options().line_clipping = $3; }
   | PREVIEWMODE '=' on_off { options().preview_mode = $3; }
-  | QUIET '=' on_off { qv_current_scene->quiet = $3; }
+  | QUIET '=' on_off { g_scene->quiet = $3; }
   | SHADOWS '=' on_off { options().shadows = $3; }
   | SHOWBOUNDINGBOXES '=' on_off { options().show_bounding_boxes = $3; }
   | SHOWPOLYGONS '=' on_off { options().show_polygons = $3; }

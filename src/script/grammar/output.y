@@ -53,7 +53,7 @@ driver_settings: driver_setting | driver_settings ',' driver_setting ;
 driver_setting:
     %empty
   | FILE_TOKEN '=' '(' image_format ',' file_name ')' {
-      set_driver(script, {qk_file, Convert_ImageFileType_To_QdToken($4), CMDSEP,
+      set_driver(script, {qk_file, image_type_token($4), CMDSEP,
                           qk_filename, $6.c_str()});
     }
   | FILE_TOKEN '=' '(' device_format ',' file_name ')' { set_device($4, $6); }

@@ -25,10 +25,10 @@ command:
     }
   | ATTACH '(' CHILDINSTANCE '=' handle ')' ';' { attach_child(tok::INSTANCE, "world", $5); }
   | REATTACH '(' CHILDINSTANCE '=' handle ',' PARENTINSTANCE '=' handle ')' ';' {
-      ReAttachInstance($5, $9, tok::INSTANCE);
+      reattach_instance($5, $9, tok::INSTANCE);
     }
   | REATTACH '(' CHILDINSTANCE '=' handle ',' PARENTOBJECT '=' handle ')' ';' {
-      ReAttachInstance($5, $9, tok::OBJECT);
+      reattach_instance($5, $9, tok::OBJECT);
     }
   | DETACH '(' INSTANCE '=' handle ')' ';' { detach_child($5); }
   | ATTACH '(' LIGHT '=' handle ',' PARENTINSTANCE '=' handle ')' ';' { attach_light($5, $9); }
@@ -162,10 +162,10 @@ flushed:
   | MIPMAPS { free_texture_mipmaps(nullptr); }
   | MIPMAPS ',' TEXTURE '=' handle { free_texture_mipmaps($5.c_str()); }
   | POSTAGESTAMP { free_postage_stamps(); }
-  | SHADOWMAPS { QV_Flush_Shadowmaps(nullptr, nullptr); }
-  | SHADOWMAPS ',' LIGHT '=' handle { QV_Flush_Shadowmaps($5.c_str(), nullptr); }
+  | SHADOWMAPS { flush_shadow_maps(nullptr, nullptr); }
+  | SHADOWMAPS ',' LIGHT '=' handle { flush_shadow_maps($5.c_str(), nullptr); }
   | SHADOWMAPS ',' LIGHT '=' handle ',' SHADOWMAP '=' handle {
-      QV_Flush_Shadowmaps($5.c_str(), $9.c_str());
+      flush_shadow_maps($5.c_str(), $9.c_str());
     }
   | STRUCTURES { empty_scene(); }
   ;

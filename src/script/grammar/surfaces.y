@@ -144,7 +144,7 @@ cubical_map_setting:
   | AUTOMATIC '=' on_off { edited_surface(script).cubical_map->automatic = $3; }
   | ENABLED '=' on_off { edited_surface(script).cubical_map->enabled = $3; }
   | LOADFROMCUBFILE '=' file_name {
-      LoadFilenamesFromCUBFile(*edited_surface(script).cubical_map, $3);
+      load_cube_list(*edited_surface(script).cubical_map, $3);
     }
   | REFLECTCOEFF '=' unit { edited_surface(script).cubical_map->reflection = $3; }
   | FILTER '=' filter_method { edited_surface(script).cubical_map->set_sampling($3.method); }
@@ -169,7 +169,7 @@ spherical_map_setting:
       turn_surroundings(edited_surface(script).spherical_map->rotation, $3, $5);
     }
   | TEXTURELINK '=' handle {
-      edited_surface(script).spherical_map->texture = qv_current_scene->textures.find($3);
+      edited_surface(script).spherical_map->texture = g_scene->textures.find($3);
     }
   ;
 

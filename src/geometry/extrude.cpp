@@ -1,0 +1,98 @@
+#include "core/maths.h"
+#include "core/report.h"
+#include "geometry/surface_model.h"
+
+namespace qv {
+namespace {
+
+using Extrude = RenderModel::Extrude;
+
+bool coincide(const QvPoint &a, const QvPoint &b) {
+  constexpr float kClose = 1e-5f;
+  return std::abs(a.x - b.x) < kClose && std::abs(a.y - b.y) < kClose &&
+         std::abs(a.z - b.z) < kClose;
+}
+
+/// A polygon of one colour on the surface of another one.
+QvPipePoly make_face(const QvPipePoly &poly, QvRgba &colour) {
+  constexpr uint16_t kSolidTextures = 0x80;
+  QvPipePoly face = poly;
+  face.colours = &colour;
+  face.num_colours = 1;
+  face.texture_kinds = kSolidTextures;
+  face.has_uv = face.has_tangents = face.is_hole = 0;
+  face.hole_vertex_count = 0;
+  return face;
+}
+
+}  // namespace
+
+void ExtrudeModel::find_back(std::span<const QvPoint> points, const QdVector &normal,
+                             const Extrude &model) {
+  const QdVector target = xyz(model.vanishing_point);
+  const bool target_in_front = dot(normal, target - xyz(points[0])) > 0;
+  back_.clear();
+  for (const QvPoint &p : points) {
+    QdVector direction = -normal;
+    if (model.use_vanishing_point) {
+      QdVector to_target = target - xyz(p);
+      if (vector_normalize_length(to_target) > 0) {
+        direction = target_in_front ? -to_target : to_target;
+      }
+    }
+    back_.push_back(vector_to_point(xyz(p) + direction * model.depth));
+  }
+}
+
+void ExtrudeModel::send_back(const QvPipePoly &poly, QvRgba colour, const SendPolygon &send) {
+  face_.assign(back_.rbegin(), back_.rend());
+  QvPipePoly face = make_face(poly, colour);
+  face.vertices = face_.data();
+  face_normals_.clear();
+  for (int i = poly.num_normals; i-- > 0;) {
+    face_normals_.push_back(vector_to_point(-xyz(poly.normals[i])));
+  }
+  face.normals = face_normals_.data();
+  QdVector plane_normal;
+  if (poly.plane_normal) {
+    plane_normal = -*poly.plane_normal;
+    face.plane_normal = &plane_normal;
+  }
+  send(face);
+}
+
+void ExtrudeModel::send_sides(const QvPipePoly &poly, QvRgba colour,
+                              const SendPolygon &send) const {
+  const int n = poly.num_vertices;
+  for (int i = 0; i < n; ++i) {
+    const int j = (i + 1) % n;
+    QvPoint corners[4] = {back_[i], back_[j], poly.vertices[j], poly.vertices[i]};
+    const bool meet = coincide(back_[i], back_[j]);  // in the vanishing point
+    QvPipePoly face = make_face(poly, colour);
+    face.vertices = corners + meet;
+    face.num_vertices = 4 - meet;
+    face.num_normals = 0;
+    QdVector normal;
+    if (!polygon_normal_newell({face.vertices, static_cast<size_t>(face.num_vertices)}, normal)) {
+      continue;
+    }
+    face.plane_normal = &normal;
+    send(face);
+  }
+}
+
+void ExtrudeModel::apply(const Extrude &model, QvPipePoly &poly, const SendPolygon &send) {
+  if (poly.num_vertices < 3) {
+    report(Severity::error, "ERR_EXTRUSION_LINES", "extrude_processor()");
+    return;
+  }
+  const std::span<const QvPoint> points(poly.vertices, static_cast<size_t>(poly.num_vertices));
+  QdVector normal;
+  polygon_normal_newell(points, normal);
+  find_back(points, normal, model);
+  if (model.back_face) send_back(poly, model.back_colour, send);
+  if (model.side_faces) send_sides(poly, model.side_colour, send);
+  if (model.front_face) send(poly);
+}
+
+}  // namespace qv

@@ -1,0 +1,203 @@
+#include "render/scanline/sweep.h"
+
+#include <cfloat>
+
+namespace qv {
+
+RowSweep::RowSweep(RenderPass &pass, const ScanSpans &spans, int per_pixel_x, int per_pixel_y)
+    : spans_(spans),
+      shader_(pass, spans, per_pixel_x, per_pixel_y),
+      per_pixel_x_(per_pixel_x),
+      sample_weight_(1 / static_cast<float>(per_pixel_x * per_pixel_y)),
+      shows_polygons_(pass.options.show_polygons) {}
+
+void RowSweep::draw(int row, std::span<const ScanSpan> spans, QvRgba *pixels) {
+  height_ = static_cast<float>(row) + 0.5f;
+  shader_.begin_row(row);
+  open_.clear();
+  pile_size_ = 0;
+  float x = 0, end = 0;  // the pile shows between them
+  auto next = spans.begin();
+  while (pile_size_ > 0 || next != spans.end()) {
+    float to = end;
+    bool changes = true;
+    if (pile_size_ == 0 || (next != spans.end() && next->left < end)) {
+      to = std::max(x, next->left);
+      changes = false;
+    }
+    for (; next != spans.end() && next->left <= to; ++next) {
+      const OpenSpan &span = open_.emplace_back(open(*next));
+      if (!is_hidden(span, to)) {
+        changes = true;
+      } else if (const OpenSpan &last = open_[pile_size_ - 1]; span.stays_behind(last)) {
+        open_.pop_back();
+      } else {
+        end = span.overtakes(last, to, end);
+      }
+    }
+    if (!changes) continue;
+    draw_pile(x, to, pixels);
+    x = to;
+    end = find_pile(x);
+  }
+  add_up(pixels);
+}
+
+RowSweep::OpenSpan RowSweep::open(const ScanSpan &span) const {
+  const ScanPolygon &polygon = spans_.polygon(span);
+  return {.span = &span,
+          .left = span.left,
+          .right = span.right,
+          .depth = static_cast<float>(polygon.depth_at(span.left, height_)),
+          .slope = static_cast<float>(polygon.depth_per_column),
+          .order = polygon.order,
+          .hides = !spans_.material(polygon.material).see_through};
+}
+
+// --- the pile ------------------------------------------------------------------------------------
+
+bool RowSweep::is_hidden(const OpenSpan &span, float x) const {
+  if (pile_size_ == 0) return false;
+  const OpenSpan &last = open_[pile_size_ - 1];
+  return last.hides && !span.is_before(last, x);
+}
+
+float RowSweep::OpenSpan::overtakes(const OpenSpan &other, float x, float end) const {
+  // Rounding must not keep the sweep at one place, also not far out in a wide image.
+  const float shortest = std::max(1.0f / 64, x * 0x1p-22f);
+  const float approach = other.slope - slope;
+  if (approach <= 0) return end;
+  const float gap = depth_at(x) - other.depth_at(x) - order.lead(other.order);
+  if (gap >= approach * (end - x)) return end;
+  return std::min(x + std::max(gap / approach, shortest), end);
+}
+
+/// Finds the pile that shows at x. Answers where it ends.
+float RowSweep::find_pile(float x) {
+  std::erase_if(open_, [&](const OpenSpan &span) { return span.right <= x; });
+  const size_t seen_through = bring_pile_forward(x);
+  sort_pile(seen_through, x);
+  pile_size_ = std::min(seen_through + 1, open_.size());
+  float end = FLT_MAX;
+  for (size_t i = 0; i < pile_size_; ++i) {
+    end = std::min(end, open_[i].right);
+    if (i > 0) end = open_[i].overtakes(open_[i - 1], x, end);
+  }
+  size_t kept = pile_size_;
+  for (size_t i = pile_size_; i < open_.size(); ++i) {
+    const OpenSpan &last = open_[pile_size_ - 1];
+    if (open_[i].stays_behind(last)) continue;
+    end = open_[i].overtakes(last, x, end);
+    open_[kept++] = open_[i];
+  }
+  open_.resize(kept);
+  return end;
+}
+
+/// Puts what is before the nearest span that hides the rest first, in the order that it had, and
+/// then that span. Answers how many are before it.
+size_t RowSweep::bring_pile_forward(float x) {
+  OpenSpan *hiding = nullptr;
+  for (OpenSpan &span : open_) {
+    if (span.hides && (!hiding || span.is_before(*hiding, x))) hiding = &span;
+  }
+  if (!hiding) return open_.size();
+  OpenSpan &last = open_.back();
+  std::swap(*hiding, last);
+  size_t count = 0;
+  for (size_t i = 0; i + 1 < open_.size(); ++i) {
+    if (!open_[i].hides && open_[i].is_before(last, x)) std::swap(open_[i], open_[count++]);
+  }
+  std::swap(open_[count], last);
+  return count;
+}
+
+/// From place to place the order hardly changes.
+void RowSweep::sort_pile(size_t count, float x) {
+  for (size_t i = 1; i < count; ++i) {
+    if (!open_[i].is_before(open_[i - 1], x)) continue;
+    const OpenSpan span = open_[i];
+    size_t place = i;
+    do {
+      open_[place] = open_[place - 1];
+    } while (--place > 0 && span.is_before(open_[place - 1], x));
+    open_[place] = span;
+  }
+}
+
+// --- its samples ---------------------------------------------------------------------------------
+
+void RowSweep::draw_pile(float from, float to, QvRgba *pixels) {
+  if (pile_size_ == 0) return;
+  constexpr int kBatch = 4096;
+  constexpr size_t kShares = 1 << 16;
+  constexpr float kLongest = 1024;
+  while (from < to) {
+    const float end = std::min(to, from + kLongest);
+    uint32_t behind = kNone;
+    for (size_t i = 0; i < pile_size_; ++i) behind = add_share(open_[i], from, end, behind);
+    if (shader_.sample_count() > kBatch || shares_.size() > kShares) add_up(pixels);
+    from = end;
+  }
+}
+
+uint32_t RowSweep::add_share(OpenSpan &span, float from, float to, uint32_t behind) {
+  const int first = static_cast<int>(from), end = round_up(to);
+  if (span.piece == kNone || span.piece_end < first) {
+    span.piece = shader_.add_piece(*span.span, first);
+    span.piece_end = first;
+  }
+  if (end > span.piece_end) {
+    shader_.extend(span.piece, end - span.piece_end);
+    span.piece_end = end;
+  }
+  uint32_t light = kNone;
+  if (!span.hides) {
+    light = static_cast<uint32_t>(light_.size());
+    light_.resize(light_.size() + end - first);
+  }
+  shares_.push_back({span.piece, from, to, behind, light});
+  return static_cast<uint32_t>(shares_.size() - 1);
+}
+
+/// Shades what has been found, and adds it to the pixels.
+void RowSweep::add_up(QvRgba *pixels) {
+  constexpr float kDark = 1e-12f;  // less is nothing, and denormal numbers are slow
+  shader_.shade();
+  for (const Share &share : shares_) {
+    const int first = static_cast<int>(share.from), end = round_up(share.to);
+    const QvRgba *colours = shader_.colours(share.piece, first);
+    const float *before = share.behind == kNone ? nullptr : &light_[shares_[share.behind].light];
+    QvRgba *pixel = &pixels[first / per_pixel_x_];
+    int samples_left = per_pixel_x_ - first % per_pixel_x_;  // in the pixel
+    for (int x = first; x < end; ++x) {
+      float weight;
+      if (before) {
+        weight = before[x - first];
+      } else {
+        const auto column = static_cast<float>(x);
+        weight = (std::min(share.to, column + 1) - std::max(share.from, column)) * sample_weight_;
+      }
+      if (shows_polygons_ && shader_.is_border(share.piece, x)) weight = 0;
+      const QvRgba &colour = colours[x - first];
+      pixel->r += weight * colour.r;
+      pixel->g += weight * colour.g;
+      pixel->b += weight * colour.b;
+      pixel->a += weight * colour.a;
+      if (share.light != kNone) {
+        const float light = colour.a < kOpaque ? weight * (1 - colour.a) : 0;
+        light_[share.light + x - first] = light > kDark ? light : 0;
+      }
+      if (--samples_left == 0) {
+        ++pixel;
+        samples_left = per_pixel_x_;
+      }
+    }
+  }
+  shader_.clear();
+  shares_.clear();
+  light_.clear();
+  for (OpenSpan &span : open_) span.piece = kNone;
+}
+
+}  // namespace qv
