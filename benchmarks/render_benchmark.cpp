@@ -7,8 +7,7 @@
 #include <cstdio>
 #include <cstring>
 
-#include "polygons.h"
-#include "quivex/quivex.h"
+#include "shape.h"
 
 namespace {
 
@@ -33,31 +32,10 @@ void print_problem(const QvErrorReport *report) {
   if (report->severity >= 3) std::fprintf(stderr, "%s\n", report->message);
 }
 
-void define_mesh() {
-  const QdFloat radius = kMeshRadius;
-  const QdInt steps = kMeshSteps;
-  Qv_Primitive(qk_sphere, qk_radius, &radius, CMDSEP, qk_usubdiv, &steps, CMDSEP, qk_vsubdiv,
-               &steps, CMDEND);
-}
-
-void define_large() {
-  const Quads quads = make_large();
-  for (size_t i = 0; i < quads.size(); i += 4) {
-    Qv_Polygon_Begin(CMDEND);
-    for (size_t corner = i; corner < i + 4; ++corner) {
-      Qv_Polygon_Data(qk_normal, &quads[corner].normal, CMDEND);
-      Qv_Polygon_Data(qk_vertex, &quads[corner].position, CMDEND);
-    }
-    Qv_Polygon_End(CMDEND);
-  }
-}
-
-void set_up(void (*define)(), QdToken shading) {
+void set_up(const Quads &quads, QdToken shading) {
   Qv_Initialize(QUIVEX_HOME, nullptr);
   Qv_Set_Error_Handler(print_problem);
-  Qv_Object_Define("shape", CMDEND);
-  define();
-  Qv_Object_End(CMDEND);
+  define_shape(quads);
   Qv_Add_Instance(qk_instance, "shown", qk_object, "shape", CMDEND);
   Qv_Attach(qk_instance, "shown", qk_instance, "world", CMDEND);
 
@@ -74,18 +52,18 @@ void set_up(void (*define)(), QdToken shading) {
                    no_work, qk_od_fn_outputscanline, take_row, CMDEND);
 }
 
-void render(benchmark::State &state, void (*define)(), QdToken shading) {
-  set_up(define, shading);
+void render(benchmark::State &state, Quads (*make)(), QdToken shading) {
+  set_up(make(), shading);
   for (auto _ : state) Qv_Render(CMDEND);
   Qv_Reset();
 }
 
-BENCHMARK_CAPTURE(render, mesh_flat, define_mesh, "flat")->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(render, mesh_gouraud, define_mesh, "gouraud")->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(render, mesh_smooth, define_mesh, "smooth")->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(render, large_flat, define_large, "flat")->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(render, large_gouraud, define_large, "gouraud")->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(render, large_smooth, define_large, "smooth")->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(render, mesh_flat, make_mesh, "flat")->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(render, mesh_gouraud, make_mesh, "gouraud")->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(render, mesh_smooth, make_mesh, "smooth")->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(render, large_flat, make_large, "flat")->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(render, large_gouraud, make_large, "gouraud")->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(render, large_smooth, make_large, "smooth")->Unit(benchmark::kMillisecond);
 
 }  // namespace
 

@@ -8,8 +8,7 @@
 #include <cstdlib>
 #include <filesystem>
 
-#include "polygons.h"
-#include "quivex/quivex.h"
+#include "shape.h"
 
 namespace {
 
@@ -24,23 +23,6 @@ QdShort no_work(QvRenderState *) {
 
 void print_problem(const QvErrorReport *report) {
   if (report->severity >= 3) std::fprintf(stderr, "%s\n", report->message);
-}
-
-/// An object "shape" of one mesh.
-void define_mesh(const Quads &quads) {
-  const auto corners = static_cast<QdInt>(quads.size());
-  QdIndexedPolygons mesh;
-  Qv_Alloc_IndexedPolygons(&mesh, corners / 4, corners, corners, corners, 0, 0, 0, 0, 0, 1, 0,
-                           CMDEND);
-  for (QdInt i = 0; i < corners; ++i) {
-    mesh.vertices[i] = quads[i].position;
-    mesh.normals[i] = quads[i].normal;
-    mesh.vertex_indices[i] = i + 1;
-  }
-  std::fill_n(mesh.vertices_per_polygon, corners / 4, 4);
-  Qv_Object_Define("shape", CMDEND);
-  Qv_Primitive(qk_indexedpolygons, qk_data, &mesh, CMDEND);
-  Qv_Object_End(CMDEND);
 }
 
 // --- what the polygons look like -----------------------------------------------------------------
@@ -101,7 +83,7 @@ std::string povray_pigment(Look look) {
 void scanline(benchmark::State &state, Quads (*make)(), Look look) {
   Qv_Initialize(QUIVEX_HOME, nullptr);
   Qv_Set_Error_Handler(print_problem);
-  define_mesh(make());
+  define_shape(make());
   Qv_Add_Instance(qk_instance, "shown", qk_object, "shape", CMDEND);
   Qv_Attach(qk_instance, "shown", qk_instance, "world", CMDEND);
 

@@ -27,7 +27,7 @@ static void place(const char *object, const char *name, const char *parent, QdVe
 
 static void define_objects() {
   Qv_Object_Define("ground", CMDEND);
-  Qv_Primitive(qk_rectangle, qk_width, at(60.0f), CMDSEP, qk_length, at(60.0f), CMDEND);
+  Qv_Primitive(qk_rectangle, qk_width, at(400.0f), CMDSEP, qk_length, at(400.0f), CMDEND);
   Qv_Object_End(CMDEND);
 
   Qv_Object_Define("ball", CMDEND);
@@ -59,6 +59,7 @@ static void build_scene() {
   surface("glass", {0.45f, 0.75f, 0.90f}, 0.35f, 0.9f);
   define_objects();
   place("ground", "floor", "world", {0, 0, 0}, "sand");
+  Qv_Instance("floor", qk_castsshadows, qk_enabled, qk_off, CMDEND);
 
   // A tower is an empty instance that carries its parts; turning it turns them all.
   for (int i = 0; i < 5; ++i) {
@@ -79,6 +80,7 @@ static void build_scene() {
   }
   place("ball", "bubble", "world", {0, 2, 0}, "glass");
   Qv_Transform(qk_instance, "bubble", qk_premultiply, qk_scale, at(QdVector{2, 2, 2}), CMDEND);
+  Qv_Instance("bubble", qk_castsshadows, qk_enabled, qk_off, CMDEND);
   place("block", "core", "world", {0, 1.2f, 0}, "copper");
 }
 
@@ -90,6 +92,14 @@ static void light_scene() {
   Qv_Light("spot", qk_model, qk_spot, CMDSEP, qk_shinefrom, at(QdVector{0, 14, 0}), CMDSEP,
            qk_shineat, at(QdVector{0, 0, 0}), CMDSEP, qk_cutoff, at(22.0f), CMDSEP, qk_delta,
            at(4.0f), CMDSEP, qk_intensity, at(0.6f), CMDEND);
+  for (const char *light : {"sun", "lamp", "spot"}) {
+    Qv_Light(light, qk_shadowmap, "default", qk_enabled, qk_on, CMDEND);
+  }
+
+  // A blue sky, pale at the horizon.
+  Qv_Background(qk_colorscheme, qk_gradient, qk_color1, qk_rgb, at(QdColor{0.30f, 0.50f, 0.80f}),
+                qk_color2, qk_rgb, at(QdColor{0.85f, 0.90f, 0.95f}), qk_horizpos, at(0.75f),
+                CMDEND);
 }
 
 int main(int argc, char **argv) {
@@ -100,12 +110,12 @@ int main(int argc, char **argv) {
 
   const QdFloat window[] = {8, 6};
   const QdInt resolution[] = {800, 600}, oversample[] = {3, 3};
-  Qv_Camera("default", qk_lookfrom, at(QdVector{7, 9, 17}), CMDSEP, qk_lookat,
+  Qv_Camera("default", qk_lookfrom, at(QdVector{7, 5.5f, 19}), CMDSEP, qk_lookat,
             at(QdVector{0, 1.8f, 0}), CMDSEP, qk_focallength, at(10.0f), CMDSEP, qk_window, window,
             CMDEND);
   Qv_Option(qk_quiet, qk_enabled, qk_on, CMDSEP, qk_resolution, resolution, CMDSEP, qk_antialias,
             qk_enabled, qk_on, qk_oversample, oversample, CMDSEP, qk_confirm, qk_overwrites,
-            qk_enabled, qk_off, CMDEND);
+            qk_enabled, qk_off, CMDSEP, qk_confirm, qk_shadowmaps, qk_enabled, qk_off, CMDEND);
   Qv_Output_Driver("picture", qk_file, qk_targa, CMDSEP, qk_filename, picture, CMDSEP, qk_enabled,
                    qk_on, CMDEND);
 

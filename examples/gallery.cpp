@@ -1,4 +1,5 @@
-// Renders one example of every primitive kind into a TARGA file: gallery [data folder] [picture]
+// Renders one example of every primitive kind, in a textured room with mirrors, into a TARGA file:
+// gallery [data folder] [picture]
 #include <quivex/quivex.h>
 
 #include <cmath>
@@ -66,6 +67,49 @@ static void add_nurb_patch() {
                CMDEND);
 }
 
+/// A floor and a wall with images, which come with the library. The polish of the floor is a map
+/// that is rendered beforehand.
+static void add_room() {
+  Qv_Texture("parquet", qk_image, qk_textureimage, qk_jpeg, "parquet.jpg", CMDEND);
+  Qv_Texture("bricks", qk_image, qk_textureimage, qk_jpeg, "bricks.jpg", CMDEND);
+  const QdFloat repeat = 0.2f, shine = 0.25f, diffuse = 0.7f, specular = 0;
+  Qv_Surface("boards", qk_texture, "wood", qk_texturelink, "parquet", qk_uscale, &repeat, qk_vscale,
+             &repeat, CMDSEP, qk_reflectmap, qk_enabled, qk_on, qk_automatic, qk_enabled, qk_on,
+             qk_reflectcoeff, &shine, CMDSEP, qk_shadingcoeffs, qk_diffuse, &diffuse, qk_specular,
+             &specular, CMDEND);
+  Qv_Surface("masonry", qk_texture, "stones", qk_texturelink, "bricks", qk_uscale, &repeat,
+             qk_vscale, &repeat, CMDSEP, qk_shadingcoeffs, qk_diffuse, &diffuse, qk_specular,
+             &specular, CMDEND);
+  const struct {
+    const char *name, *surface;
+    QdToken up_axis;
+    QdVector centre;
+  } kSides[] = {{"floor", "boards", qk_yaxis, {0, -0.01f, 2}},
+                {"wall", "masonry", qk_zaxis, {0, 9.99f, -6}}};
+  const QdFloat size = 20;
+  for (const auto &[name, surface, up_axis, centre] : kSides) {
+    Qv_Object_Define(name, CMDEND);
+    Qv_Primitive(qk_rectangle, qk_width, &size, CMDSEP, qk_length, &size, CMDSEP, qk_upaxis,
+                 up_axis, CMDSEP, qk_centervertex, &centre, CMDEND);
+    Qv_Object_End(CMDEND);
+    Qv_Add_Instance(qk_instance, name, qk_object, name, CMDEND);
+    Qv_Surfacelink(qk_surface, surface, qk_instance, name, CMDEND);
+    Qv_Attach(qk_instance, name, qk_instance, "world", CMDEND);
+  }
+}
+
+/// Lets one thing reflect the others, and another one look like marble.
+static void finish_surfaces() {
+  const QdFloat diffuse = 0.1f, shine = 0.85f;
+  const QdInt resolution = 256;
+  Qv_Surface("sphere", qk_cubicalenvmap, qk_enabled, qk_on, qk_automatic, qk_enabled, qk_on,
+             qk_reflectcoeff, &shine, CMDSEP, qk_shadingcoeffs, qk_diffuse, &diffuse, CMDEND);
+  Qv_Option(qk_autocubenvmap, qk_imageresolution, &resolution, CMDEND);
+  Qv_Texture("marble", qk_procedural, qk_name, "marble2", CMDSEP, qk_colormap, qk_filename,
+             "marble.cmp", CMDEND);
+  Qv_Surface("teapot", qk_texture, "veins", qk_texturelink, "marble", CMDEND);
+}
+
 int main(int argc, char **argv) {
   const char *picture = argc > 2 ? argv[2] : "gallery.tga";
   Qv_Initialize(argc > 1 ? argv[1] : nullptr, nullptr);
@@ -98,6 +142,9 @@ int main(int argc, char **argv) {
                  &many, CMDSEP, qk_vsubdiv, &many, CMDEND);
   });
 
+  add_room();
+  finish_surfaces();
+
   Qv_Light("sun", qk_model, qk_direction, CMDSEP, qk_shinedir, at(QdVector{-3, 6, 5}), CMDEND);
   const QdFloat window[] = {8, 6};
   const QdInt resolution[] = {800, 600}, oversample[] = {3, 3};
@@ -106,7 +153,7 @@ int main(int argc, char **argv) {
             window, CMDEND);
   Qv_Option(qk_quiet, qk_enabled, qk_on, CMDSEP, qk_resolution, resolution, CMDSEP, qk_antialias,
             qk_enabled, qk_on, qk_oversample, oversample, CMDSEP, qk_confirm, qk_overwrites,
-            qk_enabled, qk_off, CMDEND);
+            qk_enabled, qk_off, CMDSEP, qk_confirm, qk_autoreflectmaps, qk_enabled, qk_off, CMDEND);
   Qv_Output_Driver("picture", qk_file, qk_targa, CMDSEP, qk_filename, picture, CMDSEP, qk_enabled,
                    qk_on, CMDEND);
   Qv_Render(CMDEND);

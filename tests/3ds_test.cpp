@@ -148,6 +148,25 @@ TEST_F(Export3dsTest, GivesMaterialsAnImageForEachPurpose) {
       << text;
 }
 
+TEST_F(Export3dsTest, MirrorsSurroundings) {
+  using namespace qv;
+  if (!has_program("3dsdump")) GTEST_SKIP() << "there is no 3dsdump";
+  Texture &sky = g_scene->textures.add("sky");
+  sky.mapping.image = std::make_shared<TextureImage>();
+  sky.mapping.image->file_name = "sky.tga";
+  Surface &ball = *g_scene->surfaces.find("a.b");
+  ball.spherical_map = SphereMapSettings{.enabled = true, .reflection = 0.5f, .texture = &sky};
+  EXPECT_EQ(missing(dump("-m"), {"reflection_map", "SKY.TGA", "percent:     0.500000"}), "");
+
+  // What is rendered beforehand has no image yet.
+  ball.reflect_map = ReflectMapSettings{.enabled = true, .automatic = true, .reflection = 0.25f};
+  const std::string mirror = dump("-s -m");
+  EXPECT_EQ(missing(mirror, {"(0xA220) size=21", "(0xA310) size=18"}), "") << mirror;
+  EXPECT_EQ(mirror.find("SKY"), std::string::npos);
+  const std::string settings("\x10\xa3\x12\0\0\0\3\2\x11\0\0\2\0\0\1\0\0\0", 18);
+  EXPECT_NE(text_of("s.3ds").find(settings), std::string::npos);
+}
+
 TEST(ImageNames, HaveTheFormOf3dStudio) {
   const std::pair<const char *, const char *> cases[] = {
       {"C:\\maps\\Wood_Texture.jpeg", "WOOD_TEX.TIF"},

@@ -1,8 +1,10 @@
 // Qv_Background and Qv_Inquire_Background.
 #include <fstream>
 
+#include "materials/textures.h"
+#include "render/background.h"
 #include "scene/scene.h"
-#include "support.h"
+#include "textures.h"
 
 using namespace qv;
 
@@ -94,6 +96,44 @@ TEST_F(BackgroundTest, HoldsWhatItsSchemeShows) {
   EXPECT_EQ(scheme(), "color");
   EXPECT_EQ(background.colour.g, 0.5f);
   EXPECT_EQ(g_scene->colour_maps.size(), 0u);
+  EXPECT_EQ(reports(), "");
+}
+
+TEST_F(BackgroundTest, AColourMapRunsUpTheImage) {
+  Qv_Background(qk_colorscheme, qk_colormap, qk_filename, "two.cmp", CMDEND);
+  Background shown(g_scene->opt, true);
+  shown.set_size(7, 11);
+  EXPECT_EQ(shown.varies(), Background::Varies::by_row);
+  EXPECT_EQ(shown.at_pixel(3, 0).r, 0);
+  EXPECT_NEAR(shown.at_pixel(3, 5).g, 0.5f, 1e-4f);
+  EXPECT_NEAR(shown.at_pixel(3, 10).b, 1, 1e-3f);
+}
+
+TEST_F(BackgroundTest, ASurfaceShowsItsTexturesAcrossTheImage) {
+  constexpr int kWidth = 20, kHeight = 12;
+  write_targa(path("image.tga"), kWidth, kHeight, speckle);
+  update_texture("image", {}, {.image_file = path("image.tga"), .image_type = tok::TARGA});
+  Surface &surface = *lookup_surface("marble");
+  surface.colour = {0.5f, 0.25f, 0, 1};
+  Qv_Background(qk_colorscheme, qk_surfacelink, "marble", CMDEND);
+  const ImageSize size = {.width = kWidth, .height = kHeight, .frame_height = kHeight};
+  const View view = {.world_to_eye = kIdentity, .eye_to_world = kIdentity};
+
+  Background plain(g_scene->opt, true);
+  plain.set_size(kWidth, kHeight);
+  plain.look_through({}, size, view);
+  EXPECT_EQ(plain.varies(), Background::Varies::nowhere);
+  EXPECT_EQ(plain.at_pixel(5, 5).g, 0.25f);
+
+  surface.layers.emplace_back().texture = TextureRef(g_scene->textures.find("image"));
+  Background textured(g_scene->opt, true);
+  textured.set_size(kWidth, kHeight);
+  textured.look_through({}, size, view);
+  for (int y = 0; y < kHeight; ++y) {
+    for (int x = 0; x < kWidth; ++x) {
+      EXPECT_NEAR(textured.at_pixel(x, y).r * 255, speckle(x, y)[0], 0.01) << x << ", " << y;
+    }
+  }
   EXPECT_EQ(reports(), "");
 }
 

@@ -98,6 +98,10 @@ TEST_F(ColourMapTest, StaysWhileSomebodyHoldsIt) {
   second = find_or_load_colormap("none", std::move(second));
   EXPECT_FALSE(second);
   EXPECT_EQ(g_scene->colour_maps.size(), 1u);
+
+  first = nullptr;  // now its file may be another
+  write("b.cmp", "cmaplength 2\nentry 0 0 0\nentry 0 255 0\n");
+  EXPECT_EQ(lookup_colormap(*find_or_load_colormap("b"), 1).g, 1);
 }
 
 }  // namespace

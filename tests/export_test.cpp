@@ -4,12 +4,22 @@
 #include <csignal>
 #include <filesystem>
 
+#include "core/report.h"
 #include "export/names.h"
 #include "export/scene_facts.h"
 #include "export_scene.h"
 #include "scene/bdf.h"
+#include "textures.h"
 
 using ExportFrame = ExportTest;
+
+namespace {
+
+std::vector<QdToken> all_formats() {
+  return {qk_3dstudio, qk_cob, qk_dxf, qk_opengl, qk_pov, qk_rib, qk_vrml, qk_wavefront};
+}
+
+}  // namespace
 
 TEST_F(ExportFrame, ReadsItsArguments) {
   const std::string one = path("1.obj"), two = path("2.dxf");
@@ -80,7 +90,7 @@ TEST_F(ExportFrame, AnAbortLeavesNoFile) {
   Qv_Set_User_Interrupt_Handler([](QvUserInterruptInfo *info, QdInt *abort) {
     if (info->reason == 3 && --g_polls_left < 0) *abort = 1;
   });
-  for (const QdToken format : {qk_wavefront, qk_dxf, qk_opengl, qk_pov, qk_rib, qk_vrml}) {
+  for (const QdToken format : all_formats()) {
     int polls = 0;
     for (;; ++polls) {
       g_polls_left = polls;
@@ -97,13 +107,39 @@ TEST_F(ExportFrame, AnAbortLeavesNoFile) {
   }
 }
 
+// A host can leave the handler of a fatal report by a jump: the file is gone before.
+TEST_F(ExportFrame, AFatalReportLeavesNoFile) {
+  static std::string file;
+  static bool existed;
+  file = path("s.3ds");
+  existed = false;
+  Qv_Set_User_Interrupt_Handler([](QvUserInterruptInfo *info, QdInt *) {
+    if (info->reason != 3 || !std::filesystem::exists(file)) return;
+    existed = true;
+    Qv_Remove(qk_instance, "frame", CMDEND);  // the walk stands there
+    qv::report(qv::Severity::fatal, "FATAL_USER_ABORT", "a test");
+  });
+  Qv_Set_Error_Handler([](const QvErrorReport *report) {
+    if (report->severity != 5) return;
+    EXPECT_FALSE(std::filesystem::exists(file));
+    throw 1;
+  });
+  EXPECT_THROW(run(qk_3dstudio, "s.3ds"), int);
+  EXPECT_TRUE(existed);
+  EXPECT_FALSE(std::filesystem::exists(file));
+  EXPECT_TRUE(qv::find_instance("frame"));
+  Qv_Reset_User_Interrupt_Handler();
+  install_test_handler();
+  EXPECT_EQ(run(qk_3dstudio, "s.3ds"), 0);
+}
+
 // Files may not grow beyond a size: to the library, the disk is full.
 TEST_F(ExportFrame, AFullDiskLeavesNoFile) {
   rlimit old;
   getrlimit(RLIMIT_FSIZE, &old);
   const rlimit small = {600, old.rlim_max};
   const auto old_handler = std::signal(SIGXFSZ, SIG_IGN);
-  for (const QdToken format : {qk_wavefront, qk_dxf, qk_opengl, qk_pov, qk_rib, qk_vrml}) {
+  for (const QdToken format : all_formats()) {
     setrlimit(RLIMIT_FSIZE, &small);
     const QdInt status = run(format, "s.out", {{"output_material_file", number(0)}});
     setrlimit(RLIMIT_FSIZE, &old);
@@ -119,6 +155,46 @@ TEST_F(ExportFrame, AFullDiskLeavesNoFile) {
   Qv_Export(&status, qk_dxf, qk_params, names, device, CMDEND);
   EXPECT_EQ(status, 1);
   EXPECT_TRUE(std::filesystem::exists("/dev/full"));
+}
+
+TEST_F(ExportFrame, BringsImagesAcross) {
+  using namespace qv;
+  write_targa(path("brick 1.tga"), 2, 2, speckle);
+  Texture &texture = g_scene->textures.add("brick");
+  attach_texture_image(texture.mapping, path("brick 1.tga"), tok::TARGA);
+  Surface &surface = g_scene->surfaces.add("2nd wall");
+  surface.layers.emplace_back().texture = &texture;
+  add_object("card");
+  set_object_surface(surface);
+  Mesh mesh = make_mesh({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{1, 2, 3}});
+  mesh[kTextures].data = {{0.25f, 0, 1}, {1, 0, 1}, {0, 1, 1}};
+  mesh[kTextures].shared = true;
+  add_primitive<IndexedPolygons>(std::move(mesh));
+  g_scene->object_being_defined = nullptr;
+  place("card", "card", "world", {0, 0, 0});
+  EXPECT_EQ(reports(), "");
+
+  const void *const on = number(1);
+  const struct {
+    QdToken format;
+    std::vector<std::pair<const char *, const void *>> options;
+    std::vector<const char *> expected;
+  } cases[] = {
+      {qk_3dstudio, {}, {"2nd wall", "BRICK 1.TGA"}},
+      {qk_cob, {}, {"brick 1.tga"}},
+      {qk_opengl, {{"output_vertex_textures", on}}, {"glTexCoord2f(0.25, 0)"}},
+      {qk_pov, {}, {"pov_2nd_wall", "brick 1.tga"}},
+      {qk_rib, {{"output_texture_data", on}}, {"brick 1", "\"color_brick\""}},
+      {qk_vrml, {{"output_texture_data", on}}, {"brick 1.gif"}},
+      {qk_wavefront, {}, {"2nd_wall", "vt 0.25 0"}},
+  };
+  for (const auto &test : cases) {
+    EXPECT_EQ(run(test.format, "s.out", test.options), 0);
+    const std::string text = text_of("s.out");
+    for (const char *part : test.expected) {
+      EXPECT_NE(text.find(part), std::string::npos) << test.format << " " << part;
+    }
+  }
 }
 
 TEST_F(ExportFrame, KnowsPlacesInTheWorld) {

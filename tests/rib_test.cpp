@@ -6,6 +6,7 @@
 #include "export_scene.h"
 #include "geometry/nurb.h"
 #include "geometry/patch.h"
+#include "materials/texture_projection.h"
 
 namespace {
 
@@ -199,4 +200,59 @@ TEST_F(RibTest, KeepsPatches) {
   // Under a texture projection they become polygons.
   find_instance("quilt")->projection = std::make_unique<TextureProjection>();
   for (const Request &request : export_and_read()) EXPECT_NE(request.name, "PatchMesh");
+}
+
+// Meshes keep the space of their object, but a projection may lie in that of the world.
+TEST_F(RibTest, ProjectsTexturesInTheWorld) {
+  using namespace qv;
+  auto projection = std::make_unique<TextureProjection>();
+  projection->model = tok::ORTHOGRAPHIC;
+  projection->coord_system = tok::WORLD;
+  projection->enabled = true;
+  projection->upoint = {16, 0, 0};
+  projection->vpoint = {0, 16, 0};
+  ASSERT_EQ(compute_txtrproj_params(*projection), ProjectionAxes::good);
+  find_instance("frame")->projection = std::move(projection);
+  find_instance("frame")->matrix = translation({8, 4, 5});
+  ASSERT_EQ(run(qk_rib, "s.rib", {{"output_texture_data", number(1)}}), 0);
+  std::vector<double> s;
+  for (const Request &request : read_rib(text_of("s.rib"))) {
+    if (request.name != "PointsPolygons") continue;
+    const std::vector<double> st = request.numbers("st");
+    for (size_t i = 0; i < st.size(); i += 2) s.push_back(st[i]);
+  }
+  ASSERT_FALSE(s.empty());
+  EXPECT_EQ(*std::ranges::max_element(s), 0.75);
+}
+
+// An object may have normals and colours on some of its polygons only.
+TEST_F(RibTest, LeavesNoValueMissing) {
+  using namespace qv;
+  add_object("flag");
+  set_object_surface(*g_scene->surfaces.find("a.b"));
+  Mesh coloured = make_mesh({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{1, 2, 3}});
+  add_primitive<IndexedPolygons>(coloured);
+  coloured[kColours].data = {{0, 1, 0}, {0, 1, 0}, {0, 1, 0}};
+  coloured[kColours].shared = true;
+  coloured[kNormals].data = {{0, 0, 1}, {0, 0, 1}, {0, 0, 1}};
+  coloured[kNormals].shared = true;
+  add_primitive<IndexedPolygons>(std::move(coloured)).matrix = translation({5, 0, 0});
+  g_scene->object_being_defined = nullptr;
+  place("flag", "flag", "world", {0, 0, 0});
+
+  const std::vector<Request> requests = export_and_read();
+  const auto flag = std::ranges::find_if(requests, [](const Request &request) {
+    return request.name == "Attribute" && request.parameters.at(2) == "\"flag\"";
+  });
+  const Request &polygons =
+      *std::ranges::find(flag, requests.end(), "PointsPolygons", &Request::name);
+  const std::vector<double> points = polygons.numbers("P"), normals = polygons.numbers("N"),
+                            colours = polygons.numbers("Cs");
+  ASSERT_EQ(points.size(), 18u);
+  ASSERT_EQ(normals.size(), 18u);
+  ASSERT_EQ(colours.size(), 18u);
+  for (size_t i = 0; i < 18; i += 3) {
+    EXPECT_EQ(normals[i + 2], 1);
+    EXPECT_EQ(colours[i], points[i] < 4 ? 1 : 0);  // orange, like the surface, and green
+  }
 }

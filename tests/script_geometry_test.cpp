@@ -157,6 +157,10 @@ TEST_F(ScriptGeometryTest, TransformsAndSurfacesApplyToWhatFollows) {
   EXPECT_FALSE(shapes[4]->matrix);  // what was refused took its transform along
   EXPECT_EQ(reports(), "ERR_DISC_RADIUS YACC_SURF_NOTFOUND");
 
+  // The turn is the same as that of an instance.
+  const QdMatrix turned = *define("rotate3d(90, (1, 0, 0), (1, 0, 1)); box();")[0]->matrix;
+  EXPECT_NEAR(transform_position({2, 0, 0}, turned).y, -1, 1e-6);
+
   std::ofstream(path("part.scr")) << "sphere();\ncone();\n";
   std::ofstream(path("whole.scr"))
       << "define object whole {\ntranslate(1, 2, 3);\nread \"part.scr\";\nbox();\n}\n";

@@ -135,6 +135,10 @@ TEST_F(ScriptTest, HostsHearLinesAndPrompts) {
   read("a.scr");
   EXPECT_EQ(g_heard, "1> printf(\"x\");\nx\n2> \n" + std::string(400, ' ') + "\n1> ");
   g_heard.clear();
+  write("b.scr", "read \"a.scr\";\n;");
+  read("b.scr");
+  EXPECT_TRUE(g_heard.ends_with("2> ;\n1> ")) << g_heard;  // again, after those of a.scr
+  g_heard.clear();
   Qv_Script_Command(qk_quiet, qk_enabled, qk_on, CMDSEP, qk_read, "a.scr", CMDEND);
   EXPECT_EQ(g_heard, "");
 }
@@ -162,6 +166,43 @@ TEST_F(ScriptTest, ARunningScriptStartsNoOther) {
       CMDEND);
   run("printf(\"go\");");
   EXPECT_EQ(reports(), "ERR_SCR_RUNNING");
+}
+
+TEST_F(ScriptTest, AFileWithAnErrorIsNoSuccessWhateverTheHostDoes) {
+  write("bad.scr", "printf(?);\nprintf(\"go\");");
+  Qv_Script_Command(
+      qk_cbptr,
+      +[](const QvScriptCallbackInfo *info, QdInt *) {
+        if (!info->file) Qv_Remove(qk_instance, "nobody", CMDEND);
+      },
+      CMDEND);
+  EXPECT_EQ(read("bad.scr"), QV_SCRIPT_ERRORS);
+}
+
+TEST_F(ScriptTest, ARunKeepsItsScene) {
+  Qv_Script_Command(
+      qk_cbptr,
+      +[](const QvScriptCallbackInfo *info, QdInt *) {
+        if (info->kind != 0 || std::string_view(info->text) != "go") return;
+        const QdInt id = 1;
+        Qv_Scene_Maintenance(qk_remove, &id, CMDEND);
+        Qv_Reset();
+      },
+      CMDEND);
+  run("printf(\"go\"); nullnode (instance = i);");
+  EXPECT_EQ(reports(), "ERR_DURING_SCRIPT ERR_DURING_SCRIPT");
+}
+
+TEST_F(ScriptTest, AHostResetsTheLibraryWithinAFatalReport) {
+  Qv_Set_Error_Handler(+[](const QvErrorReport *report) {
+    if (report->severity != 5) return;
+    Qv_Reset();
+    throw FatalReport{report->label};
+  });
+  EXPECT_THROW(run("surface s (reflectmap (textureimage = (targa, \"\")));"), FatalReport);
+  Qv_Initialize(QUIVEX_TEST_HOME, folder().c_str());
+  install_test_handler();
+  EXPECT_EQ(run("!a = 1"), QV_SCRIPT_DONE);
 }
 
 TEST_F(ScriptTest, AnErrorCostsItsCommandOnly) {

@@ -274,8 +274,7 @@ TEST_F(SurfaceLayersTest, CubeListsStandForTheWholeCube) {
   EXPECT_TRUE(surface().cubical_map->faces[0].image);
 }
 
-// --- listings and enumerations
-// --------------------------------------------------------------------
+// --- listings and enumerations -------------------------------------------------------------------
 
 TEST_F(SurfaceLayersTest, ListingsShowThem) {
   add_layers("a");

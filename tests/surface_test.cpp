@@ -83,7 +83,7 @@ TEST_F(SurfaceTest, InquiriesAnswerWhatWasSet) {
 
 // A refused list creates nothing; an existing surface keeps what came before the refused value.
 TEST_F(SurfaceTest, RefusesWhatItCannotTake) {
-  const QdInt too_large = 40000;
+  const QdInt negative_count = -1;
   const QdColor negative = {0, -1, 0};
   using Change = std::function<void(const char *)>;
   const struct {
@@ -94,7 +94,8 @@ TEST_F(SurfaceTest, RefusesWhatItCannotTake) {
       {CHANGE(CMDSEP, qk_shadingcoeffs, qk_ior, &kHalf, CMDEND), "ERR_BAD_IOR"},
       {CHANGE(CMDSEP, qk_shadingcoeffs, qk_diffuse, &kMinusOne, CMDEND), "ERR_BAD_NEG_FLOAT"},
       {CHANGE(CMDSEP, qk_opacity, qk_facecoeff, &kTwo, CMDEND), "ERR_BAD_NORM_FLOAT"},
-      {CHANGE(CMDSEP, qk_model, qk_phong, qk_shininess, &too_large, CMDEND), "ERR_BAD_NEG_LONG"},
+      {CHANGE(CMDSEP, qk_model, qk_phong, qk_shininess, &negative_count, CMDEND),
+       "ERR_BAD_NEG_LONG"},
       {CHANGE(CMDSEP, qk_model, qk_phong, qk_c3, &kHalf, CMDEND), "ERR_BAD_TOKEN_LIST"},
       {CHANGE(CMDSEP, qk_ambientcolor, qk_enabled, qk_on, qk_color, qk_rgb, &negative, CMDEND),
        "ERR_BAD_COLOR_COMP"},
@@ -143,6 +144,14 @@ TEST_F(SurfaceTest, AnotherShadingModelStartsWithItsDefaults) {
   EXPECT_EQ(model, qk_phong);
   EXPECT_EQ(s.shininess, 32);
   EXPECT_EQ(s.blinn_c3, 0.5f);
+
+  for (const auto &[given, kept] : {std::pair{32767, 32767}, {70000, 4464}, {40000, -25536}}) {
+    const QdInt shininess = given;
+    QdInt answer = 0;
+    Qv_Surface("s", qk_model, qk_phong, qk_shininess, &shininess, CMDEND);
+    Qv_Inquire_Surface("s", qk_model, &model, qk_shininess, &answer, CMDEND);
+    EXPECT_EQ(answer, kept);
+  }
   EXPECT_EQ(reports(), "");
 }
 
@@ -383,13 +392,13 @@ TEST_F(SurfaceFile, ReadingAndWritingAgainGivesTheSameBytes) {
   }
 
   add_scene();
-  ColourMap &map = g_scene->colour_maps.add("sunset.cmp");
-  map.interpolation = tok::CARDINAL;
+  const ColourMapRef map = &g_scene->colour_maps.add("sunset.cmp");
+  map->interpolation = tok::CARDINAL;
   const SurfaceRef user = find("default");
   EXPECT_EQ(read(), 0);
   EXPECT_EQ(reports(), "");
   SurfaceSettings expected = settings;
-  expected.colour_map = &map;
+  expected.colour_map = map;
   for (const char *name : {"s", "default"}) {
     ASSERT_TRUE(find(name));
     EXPECT_TRUE(static_cast<SurfaceSettings &>(*find(name)) == expected) << name;

@@ -141,7 +141,9 @@ TEST_F(TextureImageTest, MakesPostageStamps) {
     return std::array{x < 128 ? 255 : 0, y < 64 ? 255 : 0, 0};
   });
   const TextureImageRef picture = image(path("a.tga"));
+  take_reports();
   ASSERT_TRUE(make_postage_stamp(*picture));
+  EXPECT_EQ(take_reports().size(), 1u);  // the quantiser keeps quiet
   const PostageStamp &stamp = *picture->stamp;
   EXPECT_TRUE(stamp.is_usable());
   EXPECT_EQ(stamp.source_width, 256);

@@ -201,6 +201,13 @@ TEST_F(TrueSpaceTest, EndsMaterialsWithTheirImages) {
   const std::string zero(4, '\0'), one = "\0\0\x80\x3f"s, two = "\0\0\0\x40"s, half = "\0\0\0\x3f"s;
   EXPECT_EQ(text_of("maps"), "t:\2\xa\0bricks.tga"s + zero + zero + two + one + "b:\2\x9\0"s +
                                  "bumps.tga" + zero + zero + one + one + half);
+
+  Surface surface("s");
+  surface.spherical_map = SphereMapSettings{.enabled = true, .texture = &bricks};
+  ASSERT_TRUE(file.open(path("material")));
+  write_truespace_material(file, surface, 0, 0);
+  ASSERT_TRUE(file.finish());
+  EXPECT_TRUE(text_of("material").ends_with("e:\2\xa\0bricks.tga"s));
 }
 
 TEST(ImageNames, HaveTheFormOfTrueSpace) {

@@ -2,8 +2,10 @@
 #include "export/vrml.h"
 
 #include <cmath>
+#include <filesystem>
 
 #include "export_scene.h"
+#include "textures.h"
 
 namespace {
 
@@ -156,4 +158,51 @@ TEST_F(ExportTest, VrmlHoldsImages) {
   EXPECT_EQ(reports(), "ERR_FILE_OPEN_READ");
   EXPECT_FALSE(read_vrml_image("down.xyz", path("s.wrl")));
   EXPECT_EQ(reports(), "ERR_BAD_FILETYPE");
+  std::filesystem::resize_file(path("up.tga"), 18);
+  EXPECT_FALSE(read_vrml_image("up.tga", path("s.wrl")));
+}
+
+TEST_F(ExportTest, VrmlPlacesImagesOnSurfaces) {
+  write_targa(path("wall.tga"), 2, 2, speckle);
+  Texture &texture = g_scene->textures.add("wall");
+  attach_texture_image(texture.mapping, path("wall.tga"), tok::TARGA);
+  Surface &surface = *g_scene->surfaces.find("a.b");
+  TextureLayer &layer = surface.layers.emplace_back();
+  layer.texture = &texture;
+  layer.u_scale = 4;
+  layer.u_offset = 0.5f;
+  add_object("card");
+  set_object_surface(surface);
+  Mesh mesh = make_mesh({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{1, 2, 3}});
+  mesh[kTextures].data = {{0.25f, 0, 1}, {1, 0, 1}, {0, 1, 1}};
+  mesh[kTextures].shared = true;
+  add_primitive<IndexedPolygons>(std::move(mesh));
+  g_scene->object_being_defined = nullptr;
+  place("card", "card", "world", {0, 0, 0});
+  g_scene->opt.confirm_overwrites = false;
+
+  // VRML 1.0 scales texture coordinates before it moves them, VRML 2.0 afterwards.
+  const struct {
+    intptr_t version, embeds;
+    const char *image, *shift;
+  } cases[] = {
+      {10, 0, "filename \"wall.gif\"", "translation -2 0"},
+      {10, 1, "image 2 2 3 ", "translation -2 0"},
+      {20, 0, "url \"wall.gif\"", "translation -0.5 0"},
+      {20, 1, "image 2 2 3 ", "translation -0.5 0"},
+  };
+  for (const auto &[version, embeds, image, shift] : cases) {
+    ASSERT_EQ(run(qk_vrml, "s.wrl",
+                  {{"file_version", number(version)},
+                   {"output_texture_data", number(1)},
+                   {"embed_texture_images", number(embeds)}}),
+              0);
+    const std::string text = text_of("s.wrl");
+    for (const char *part : {image, shift}) {
+      EXPECT_NE(text.find(part), std::string::npos) << version << " " << part << "\n" << text;
+    }
+    if (has_program("tovrmlx3d")) {
+      EXPECT_EQ(output_of("tovrmlx3d {}/s.wrl > {}/s.out"), "") << text;
+    }
+  }
 }

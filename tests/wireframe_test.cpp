@@ -199,7 +199,7 @@ TEST_F(WireframeTest, SelectedInstancesShowTheirAxes) {
   instance.axes.axes_valid = instance.axes.origin_valid = 1;
   g_screen.wants_axes = true;
   EXPECT_EQ(render().size(), 1u);
-  instance.selected = true;
+  Qv_Pick(qk_method, qk_byinstancename, "s", CMDEND);
   const auto lines = render();
   ASSERT_GT(lines.size(), 4u);
   EXPECT_EQ(lines[1].axis, 'x');

@@ -26,9 +26,10 @@ typedef struct SnapShotImage_Info {
   uint32_t data_length, palette_length, index_length;
 } SnapShotImage_Info;
 
-/* What Qv_Inquire_Texture tells of an image. The top level of its pyramid is a square of `edge` texels
- * a side, whose bottom row comes first; the image lies in its lower left corner. The planes hold a
- * byte for each texel. They are null where the image has none, and valid until it is unloaded. */
+/* What Qv_Inquire_Texture tells of an image. The top level of its pyramid is a square of `edge`
+ * texels a side, whose bottom row comes first; the image lies in its lower left corner. The planes
+ * hold a byte for each texel. They are null where the image has none, and valid until it is
+ * unloaded. */
 typedef struct QvTextureImageInfo {
   uint16_t x_resolution, y_resolution;
   uint16_t edge;
@@ -52,6 +53,17 @@ QUIVEX_API void Qv_Inquire_Texture(const char *name, QdToken *kind, ...);
 /* The projection that gives the polygons of an `object` or `instance` their texture coordinates. */
 QUIVEX_API void Qv_TxtrParam(QdToken kind, const char *name, ...);
 QUIVEX_API void Qv_Inquire_TxtrParam(QdToken kind, const char *name, ...);
+
+/* --- automatic maps --------------------------------------------------------------------------- */
+
+/* Write what an instance sees of its surroundings to files that surfaces can show as their maps:
+ * six TIFF pictures with a ".CUB" list of them, and the picture of a flat mirror. `force` renders
+ * the map anew, otherwise one that is there is taken. The list of arguments ends with CMDEND. The
+ * status is 1 when all files were written, else 0. */
+QUIVEX_API void Qv_Make_CubicalEnvMap(const char *instance, const char *file_base, QdInt force,
+                                      QdInt *status, ...);
+QUIVEX_API void Qv_Make_PlanarReflectMap(const char *instance, const char *file_name, QdInt force,
+                                         QdInt *status, ...);
 
 /* --- images ----------------------------------------------------------------------------------- */
 

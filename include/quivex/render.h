@@ -61,18 +61,18 @@ typedef struct QvUdrRequest {
 
 typedef void (*QvCustomRendererCallback)(QvRenderState *state, QvUdrRequest *request);
 
-/* What the render level `zscanline` asks of a host that lends it threads. The callback is set with the
- * option `multiprocessor`. For each row that shows something, requests come in this order. */
+/* What the render level `zscanline` asks of a host that lends it threads. The callback is set with
+ * the option `multiprocessor`. For each row that shows something, requests come in this order. */
 enum {
   QV_MP_WORKERS = 2, /* answer the number of threads in `a`; with 1 or less the row needs none */
   QV_MP_OPEN = 0,
   QV_MP_START = 3,
-  QV_MP_RUN = 7,          /* call `work` with `argument`, on any thread */
-  QV_MP_WORK_BEGINS = 8,  /* sent by the work, from its thread */
-  QV_MP_LOCK = 5,         /* enter the one section that all threads share */
-  QV_MP_UNLOCK = 6,       /* leave it */
+  QV_MP_RUN = 7,         /* call `work` with `argument`, on any thread */
+  QV_MP_WORK_BEGINS = 8, /* sent by the work, from its thread */
+  QV_MP_LOCK = 5,        /* enter the one section that all threads share */
+  QV_MP_UNLOCK = 6,      /* leave it */
   QV_MP_WORK_ENDS = 10,
-  QV_MP_WAIT = 12,        /* return when the work is done; `a` is the number of calls handed over */
+  QV_MP_WAIT = 12, /* return when the work is done; `a` is the number of calls handed over */
   QV_MP_STOP = 4,
   QV_MP_CLOSE = 1
 };
@@ -87,10 +87,64 @@ typedef struct QvMultiprocessorRequest {
 
 typedef void (*QvMultiprocessorCallback)(QvMultiprocessorRequest *request);
 
+/* A place in the tree that was picked: the instances from "world" to the picked one. */
+typedef struct QvPickElement {
+  uint16_t selected;
+  uint16_t state;   /* why it was last unselected: a QV_UNPICKED_... */
+  uint16_t is_new;  /* made by the last pick */
+  uint16_t changed; /* the last pick changed which of its polygons are selected */
+  QdShort depth;
+  const char *const *path_names; /* by depth: "world" at 1, nothing at 0 */
+  const QdToken *path_kinds; /* qk_instance, or qk_object for a master object without primitives */
+  void *reserved_pointer;
+  const char *instance_name; /* the last of the path */
+  const char *object_name;   /* its master object's, or null */
+  const struct QvPickElement *next;
+  QdInt reserved_word;
+} QvPickElement;
+
+enum {
+  QV_UNPICKED_BY_INNER = 0,     /* something in it was unselected */
+  QV_UNPICKED_FOR_INNER = 1,    /* something in it was selected instead */
+  QV_UNPICKED_ITSELF = 2,       /* or taken over by what encloses it, or moved elsewhere */
+  QV_UNPICKED_BY_ENCLOSING = 3, /* what encloses it was unselected */
+  QV_UNPICKED_ALL = 4,
+  QV_UNPICKED_EMPTY = 5,  /* none of its polygons is selected any more */
+  QV_UNPICKED_BY_NEXT = 6 /* another pick took its place */
+};
+
+/* The picks of a scene, to be read in place. */
+typedef struct QvPickInfo {
+  QdInt selection_changed, unselection_changed; /* by the last pick */
+  QdInt num_selected, num_unselected;           /* elements after the last pick */
+  const QvPickElement *elements;
+  QdToken type;   /* qk_instance or qk_polygon */
+  QdToken method; /* of the last pick */
+  QdToken select_mode, hierarchy_mode;
+  uint16_t multiselect, all_inside;
+  const void *pick_surface, *pick_instance; /* while a pick is under way */
+  QvPoint ray_origin, ray_direction;        /* of the last pick by a ray, in the world */
+  QdFloat closest_distance;                 /* of its hit, 1e7 for none */
+} QvPickInfo;
+
+/* Selects instances, or with qk_type, qk_polygon single polygons of meshes: those that a ray or a
+ * part of the view meets, by their name or surface, or all.
+ *
+ *   Qv_Pick(qk_selectmode, qk_select, CMDSEP,
+ *           qk_method, qk_bywindow, qk_camera, "default", qk_imageaspectratio, &aspect,
+ *           qk_cropwindow, corners, CMDEND);
+ *
+ * Without qk_multiselect a window is a ray through its centre. Primitives that are no meshes are
+ * met where their bounding box is. */
+QUIVEX_API void Qv_Pick(QdToken keyword, ...);
+/* The names of qk_surfacesofselected are to be freed, each of them and both arrays, with
+ * Qv_Free_Memory. */
+QUIVEX_API void Qv_Inquire_Pick(QdToken keyword, ...);
+
 /* Callbacks that a render makes may inquire. Refused with an error, until it has ended, are another
  * render, and Qv_Reset, Qv_Scene_Maintenance, Qv_Flush, Qv_BDF_Read, Qv_Copy, Qv_Remove, Qv_Rename,
- * Qv_Attach, Qv_Reattach, Qv_Detach and Qv_Surfacelink. Other commands that change what is rendered
- * should wait as well. Qv_Abort_Renderer ends the render. */
+ * Qv_Attach, Qv_Reattach, Qv_Detach, Qv_Surfacelink and Qv_Pick. Other commands that change what is
+ * rendered should wait as well. Qv_Abort_Renderer ends the render. */
 QUIVEX_API void Qv_Render(QdToken what, ...);
 
 QUIVEX_API void Qv_Camera(const char *name, ...);

@@ -11,7 +11,7 @@ namespace qv {
 bool reattach_instance(std::string_view child, std::string_view parent, Code parent_kind) {
   const auto move = move_instance(child, parent, parent_kind);
   if (!move) return false;
-  pick_instance_moved(move->instance, move->parent, move->was_in_selection, move->is_in_selection);
+  pick_instance_moved(move->instance, move->was_in_selection, move->is_in_selection);
   return true;
 }
 

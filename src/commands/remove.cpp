@@ -19,7 +19,7 @@ void do_remove(Code kind, std::string_view name) {
       if (name == "world") {
         report(Severity::error, "ERR_RM_WLD_INST", caller);
       } else if (Instance *instance = find_instance(name)) {
-        pick_remove_instance_entries(instance->name);
+        pick_list().remove(instance->name);
         delete_instance(*instance);
       }
       return;
@@ -32,7 +32,7 @@ void do_remove(Code kind, std::string_view name) {
     case tok::OBJECT:
       if (Object *object = find_object(name)) {
         for (const Instance *instance : object->instances) {
-          pick_remove_instance_entries(instance->name);
+          pick_list().remove(instance->name);
         }
         delete_object(*object);
       }

@@ -28,7 +28,7 @@ bool rename_instance(std::string_view old_name, std::string_view new_name) {
   }
   Instance *instance = find_instance(old_name);
   if (!instance) return false;
-  pick_rename_instance(old_name, new_name);
+  pick_list().rename(qk_instance, old_name, new_name);
   if (instance->parent) {
     instance->parent->children.rename(*instance, std::string(new_name));
   } else {
@@ -70,7 +70,11 @@ bool do_rename(Code kind, std::string_view old_name, std::string_view new_name) 
     case tok::LIGHT:
       return rename_entity(scene.lights, find_light, old_name, new_name, "ERR_EXISTS_LIGHT");
     case tok::OBJECT:
-      return rename_entity(scene.objects, find_object, old_name, new_name, "ERR_EXISTS_OBJ");
+      if (!rename_entity(scene.objects, find_object, old_name, new_name, "ERR_EXISTS_OBJ")) {
+        return false;
+      }
+      pick_list().rename(qk_object, old_name, new_name);
+      return true;
     case tok::OUTPUTDRIVER:
       return rename_entity(scene.output_drivers, find_outputdriver, old_name, new_name,
                            "ERR_EXISTS_OUTPUT_DRIVER");

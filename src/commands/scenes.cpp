@@ -1,5 +1,6 @@
 #include "commands/scenes.h"
 
+#include "core/report.h"
 #include "core/script_hooks.h"
 #include "image/output.h"
 #include "render/pick_list.h"
@@ -7,7 +8,6 @@
 namespace qv {
 
 Scene &new_scene() {
-  reset_pick_tables();
   Scene &scene = add_scene();
   check_camera_resolution_change();
   return scene;
@@ -18,16 +18,21 @@ void ensure_scene() {
 }
 
 void empty_scene() {
-  free_pick_data();
+  pick_list().reset();
   reset_scene();
   check_camera_resolution_change();
+}
+
+bool refused_during_script(const char *caller) {
+  if (!script_hooks.is_running()) return false;
+  report(Severity::error, "ERR_DURING_SCRIPT", caller);
+  return true;
 }
 
 void remove_scene(int32_t id) {
   if (scene_exists(id)) {
     select_scene(id);
     if (g_scene->devices_open) close_output_device();
-    free_pick_data();
     script_hooks.abort_files();
   }
   delete_scene(id);

@@ -11,6 +11,8 @@ Scene &new_scene();
 void ensure_scene();
 /// Empties the current scene and creates its default entities anew. Options stay.
 void empty_scene();
+/// Reports and answers true while a script runs, which needs its scene.
+bool refused_during_script(const char *caller);
 /// Removes a scene; the newest one left becomes current, if there is one.
 void remove_scene(int32_t id);
 void remove_all_scenes();

@@ -11,6 +11,7 @@ struct ScriptHooks {
   void (*drop_definition)() = [] {};
   /// Hands a text to the host's script callback; false when there is none.
   bool (*send_text)(const char *text) = [](const char *) { return false; };
+  bool (*is_running)() = [] { return false; };
   void (*list_variables)() = [] {};
 };
 inline constinit ScriptHooks script_hooks;

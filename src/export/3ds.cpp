@@ -92,13 +92,6 @@ namespace {
 /// Of vertices and of faces in one object.
 constexpr size_t kMostElements = 65500;
 
-/// Takes polygons out that are no triangles. Hosts may define lines.
-void drop_lines(Mesh &mesh) {
-  vec<uint8_t> flags(mesh.sizes.size());
-  std::ranges::transform(mesh.sizes, flags.begin(), [](uint16_t size) { return size < 3; });
-  if (std::ranges::count(flags, 1)) replace_with_unflagged_polygons(mesh, flags);
-}
-
 }  // namespace
 
 /// Consecutive triangles of a mesh that fit into one object, with the vertices that they use.
@@ -155,8 +148,6 @@ class Exporter3ds::Pieces {
 bool Exporter3ds::mesh(Mesh &mesh, const WalkState &place) {
   constexpr char kCaller[] = "QV_3DS_Write_Mesh_Data()";
   constexpr int32_t kLargeMesh = 2000;
-  drop_lines(mesh);
-  if (mesh.empty()) return true;
   if (mesh.num_polygons() > kLargeMesh) {
     report(Severity::info, "INFO_IP_EXPORT_FILE_NAME", kCaller, "3D Studio");
   }

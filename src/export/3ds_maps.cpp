@@ -6,6 +6,7 @@
 #include "core/text.h"
 #include "export/3ds.h"
 #include "materials/texture_image.h"
+#include "scene/scene.h"
 
 namespace qv {
 namespace {
@@ -78,6 +79,56 @@ void write_maps_3ds(ExportFile &file, std::span<const SurfaceImage> images) {
     write(kBump, strength.bump, 0.25f);
     write(kOpacity, strength.face_opacity);
     write(kShininess, strength.reflect_opacity);
+  }
+}
+
+// --- surroundings --------------------------------------------------------------------------------
+
+namespace {
+
+constexpr uint32_t kReflection = 0xA220;
+
+/// The program's levels of antialiasing, none to high.
+uint32_t antialiasing(const AutoMapSettings &settings) {
+  const int x = settings.oversample_x, y = settings.oversample_y;
+  if (y < 3 && x == 1) return 0;
+  if (y < 4) return 1;
+  return x == 1 ? 2 : 3;
+}
+
+void write_automatic_map(ExportFile &file, const AutoMapSettings &settings, bool is_cube) {
+  constexpr uint32_t kEnabled = 1, kFlatMirror = 0x10;
+  Chunk3ds chunk(file, 0xA310);
+  file.u8(3);
+  file.u8(antialiasing(settings));
+  file.u8(is_cube ? kEnabled : kEnabled | kFlatMirror);
+  file.u8(0);
+  file.u32(settings.image_resolution);
+  file.u32(settings.frame_count);
+}
+
+}  // namespace
+
+void write_reflection_3ds(ExportFile &file, const Surface &surface) {
+  const auto is_rendered = [](const auto &map) {
+    return map && map->enabled && map->automatic && map->reflection > 0;
+  };
+  const bool is_mirror = is_rendered(surface.reflect_map);
+  const bool is_cube = is_rendered(surface.cubical_map);
+  if (is_mirror || is_cube) {
+    {
+      Chunk3ds map(file, kReflection);
+      write_percentage_3ds(
+          file, is_mirror ? surface.reflect_map->reflection : surface.cubical_map->reflection);
+      Chunk3ds no_image(file, 0xA300);
+      file.u8(0);
+    }
+    const SceneOptions &options = g_scene->opt;
+    write_automatic_map(file, is_cube ? options.auto_cube_map : options.auto_reflect_map, is_cube);
+  } else if (const SphereMapSettings *sphere = surface_surroundings(surface)) {
+    Chunk3ds map(file, kReflection);
+    write_image_name_3ds(file, 0xA300, sphere->texture->mapping.image->file_name);
+    write_percentage_3ds(file, sphere->reflection);
   }
 }
 

@@ -15,4 +15,7 @@ void write_image_name_3ds(ExportFile &file, uint32_t chunk, std::string_view pat
 /// A material knows one image for each purpose; the first layer that asks for it gets it.
 void write_maps_3ds(ExportFile &file, std::span<const SurfaceImage> images);
 
+/// The surroundings that a surface mirrors: those that the program renders itself, or an image.
+void write_reflection_3ds(ExportFile &file, const Surface &surface);
+
 }  // namespace qv

@@ -68,6 +68,7 @@ void Exporter3ds::write_material(const Surface &surface, const std::string &name
     write_shading(kMetal);
   }
   write_maps_3ds(file(), surface_images(surface));
+  write_reflection_3ds(file(), surface);
 }
 
 }  // namespace qv

@@ -28,6 +28,7 @@ std::string quoted(std::string_view text) {
 bool ExportFile::open(std::string_view name) {
   file_ = open_file(name, "wb", g_scene->opt.confirm_overwrites, "QX_WORKING_DIR", &path_);
   if (!file_) return false;
+  begin();
   std::setvbuf(file_.get(), nullptr, _IONBF, 0);
   buffer_ = std::make_unique_for_overwrite<char[]>(kBufferSize);
   used_ = 0;
@@ -37,20 +38,25 @@ bool ExportFile::open(std::string_view name) {
 }
 
 void ExportFile::flush() {
-  if (std::fwrite(buffer_.get(), 1, used_, file_.get()) != used_) failed_ = true;
+  // After an abort there is no file, but those who write may still end their chunks.
+  if (!file_ || std::fwrite(buffer_.get(), 1, used_, file_.get()) != used_) failed_ = true;
   flushed_ += used_;
   used_ = 0;
 }
 
 bool ExportFile::finish() {
   flush();
-  if (!failed_ && close_written_file(std::move(file_))) return true;
+  if (!failed_ && close_written_file(std::move(file_))) {
+    end();
+    return true;
+  }
   failed_ = true;
   discard();
   return false;
 }
 
 void ExportFile::discard() {
+  end();
   // A device that was written to is nobody's partial file.
   std::error_code error;
   const bool is_partial = (file_ || failed_) && std::filesystem::is_regular_file(path_, error);
@@ -67,7 +73,8 @@ void ExportFile::patch_u32(uint64_t position, uint32_t value) {
     return;
   }
   flush();
-  const bool patched = std::fseek(file_.get(), static_cast<long>(position), SEEK_SET) == 0 &&
+  const bool patched = !failed_ &&
+                       std::fseek(file_.get(), static_cast<long>(position), SEEK_SET) == 0 &&
                        std::fwrite(bytes, 1, sizeof bytes, file_.get()) == sizeof bytes &&
                        std::fseek(file_.get(), 0, SEEK_END) == 0;
   if (!patched) failed_ = true;

@@ -1,6 +1,7 @@
 // The file that an exporter writes: text with the line ends that the user wants, or little-endian
 // binary data whose lengths can be filled in afterwards. A failed write is remembered, so that only
-// the end of the file has to ask.
+// the end of the file has to ask. It goes when what is under way is aborted; a host may jump out of
+// that, so it must not live on the stack.
 //
 //   file.print("v ", position, '\n');      numbers as %g writes them, in every locale
 //
@@ -16,6 +17,7 @@
 #include <string>
 #include <string_view>
 
+#include "core/abortable.h"
 #include "core/files.h"
 #include "quivex/types.h"
 
@@ -41,12 +43,11 @@ inline QdVector tidy(const QdVector &v) {
   return {tidy(v.x), tidy(v.y), tidy(v.z)};
 }
 
-class ExportFile {
+class ExportFile : public Abortable {
  public:
-  ExportFile() = default;
-  ExportFile(const ExportFile &) = delete;
   /// Removes the file unless it was finished.
-  ~ExportFile() { discard(); }
+  ~ExportFile() override { discard(); }
+  void abort() override { discard(); }
 
   /// Opens a file along the working directory; false when that fails.
   bool open(std::string_view name);

@@ -15,6 +15,7 @@ Exporter::Exporter(const Format &format) : format_(format) {
 }
 
 bool Exporter::run(const ExportArguments &arguments, ExportStats &stats) {
+  const RunningRender running;  // the scene must stay as it is
   stats_ = &stats;
   tessellator_errors_ = 0;
   read_options(arguments);
@@ -112,9 +113,11 @@ std::optional<Mesh> Exporter::capture(const WalkState &place) {
   options.to_world = true;
   const Instance &instance = instance_at(place);
   if (const TextureProjection *projection = active_projection(instance)) {
-    options.project_texture_coords = [&instance, projection, tangents = options.tangents](
-                                         QvPipePoly &poly, const QdMatrix &to_world) {
-      TextureProjector(*projection, instance, to_world).project(poly, tangents);
+    const QdMatrix &to_world = format_.in_object_space ? place.world_matrix() : kIdentity;
+    options.project_texture_coords = [&instance, projection, to_world, tangents = options.tangents](
+                                         QvPipePoly &poly, const QdMatrix &to_space) {
+      TextureProjector(*projection, instance, matrix_multiply(to_space, to_world))
+          .project(poly, tangents);
     };
   }
   PolygonCapture capture(options, tessellator_errors_);

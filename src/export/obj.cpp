@@ -57,10 +57,11 @@ class ObjExporter : public Exporter {
   bool write_coordinates(const Mesh &mesh);
   bool write_faces(const Mesh &mesh, const std::string &name);
   bool write_materials(const std::string &path);
-  void write_material(ExportFile &to, const Surface &surface);
+  void write_material(const Surface &surface);
 
   bool writes_materials_ = true;
   bool backs_up_ = false;
+  ExportFile material_file_;
   LegalNames material_names_, group_names_;
   // The indices count through the whole file.
   int64_t vertices_before_ = 0, textures_before_ = 0, normals_before_ = 0;
@@ -127,24 +128,24 @@ bool ObjExporter::write_materials(const std::string &path) {
   // The polygons themselves may go to a file with that name.
   const bool is_free = path != file().path();
   if (is_free && backs_up_) backup_file(path, "QX_WORKING_DIR");
-  ExportFile materials;
-  if (!is_free || !materials.open(path)) {
+  if (!is_free || !material_file_.open(path)) {
     report(Severity::error, "OUTERR_FILE_OPEN_WRITE", kCaller, kLabel, path);
     return true;  // the polygons are worth having without them
   }
-  materials.set_line_end(file().line_end());
-  write_banner(materials, "#", kLabel);
+  material_file_.set_line_end(file().line_end());
+  write_banner(material_file_, "#", kLabel);
   const std::vector<const Surface *> surfaces = surfaces_in_use();
   for (size_t i = 0; i < surfaces.size(); ++i) {
     if (!go_on(i, surfaces.size(), 1)) return false;
-    write_material(materials, *surfaces[i]);
+    write_material(*surfaces[i]);
   }
-  if (materials.finish()) return true;
+  if (material_file_.finish()) return true;
   report(Severity::error, "OUTERR_FILE_WRITE", kCaller, kLabel, path);
   return false;
 }
 
-void ObjExporter::write_material(ExportFile &to, const Surface &surface) {
+void ObjExporter::write_material(const Surface &surface) {
+  ExportFile &to = material_file_;
   const auto print_colour = [&](const char *keyword, const QvRgba &colour, float scale) {
     to.print('\t', keyword, ' ', QdVector{colour.r, colour.g, colour.b} * scale, '\n');
   };

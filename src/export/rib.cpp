@@ -9,6 +9,7 @@
 #include "export/exporter.h"
 #include "export/scene_facts.h"
 #include "export/surface_image.h"
+#include "geometry/mesh_operations.h"
 #include "geometry/nurb.h"
 #include "geometry/patch.h"
 #include "materials/texture_image.h"
@@ -18,6 +19,10 @@ namespace qv {
 namespace {
 
 constexpr float kRadians = static_cast<float>(std::numbers::pi / 180);
+
+QdVector vector_of(const QvRgba &colour) {
+  return {colour.r, colour.g, colour.b};
+}
 
 class RibExporter : public Exporter {
  public:
@@ -32,10 +37,7 @@ class RibExporter : public Exporter {
 
  private:
   CaptureOptions capture_options() const override {
-    return {.textures = writes_textures_,
-            .tangents = false,
-            .tessellate_concave = true,
-            .single_index = true};
+    return {.textures = writes_textures_, .tangents = false, .tessellate_concave = true};
   }
 
   bool begin() override;
@@ -56,7 +58,15 @@ class RibExporter : public Exporter {
 
   void begin_object(const Instance &instance, const QdMatrix &to_world);
   void write_shader(const Surface &surface);
-  bool write_polygons(Mesh &mesh);
+  bool write_polygons(Mesh &mesh, const Surface &surface);
+  /// The image that the surface's shader shows.
+  std::optional<SurfaceImage> image_of(const Surface &surface) const {
+    return writes_textures_ ? surface_image(surface, ImageUse::diffuse_colour) : std::nullopt;
+  }
+  /// What the shader multiplies its light by, and an image if there is one.
+  QdVector shader_colour(const Surface &surface) const {
+    return image_of(surface) ? QdVector{1, 1, 1} : vector_of(surface.colour);
+  }
   void write_nurb_patch(const NurbPatch &patch);
   void write_knots(const NurbDirection &direction);
   void write_bicubic_patch(const BicubicPatch &patch);
@@ -81,10 +91,6 @@ class RibExporter : public Exporter {
 
   bool writes_textures_ = false;
 };
-
-QdVector vector_of(const QvRgba &colour) {
-  return {colour.r, colour.g, colour.b};
-}
 
 std::string working_path(const std::string &name) {
   return environment_value("QX_WORKING_DIR").value_or("") + "/" + name;
@@ -236,15 +242,12 @@ void RibExporter::write_shader(const Surface &surface) {
   ++stats().surfaces;
   const float opacity = surface.face_opacity;
   file().print("# Current Shader name = ", comment_text(surface.name), "\nOpacity [ ",
-               QdVector{opacity, opacity, opacity}, " ]\n");
-  const auto image =
-      writes_textures_ ? surface_image(surface, ImageUse::diffuse_colour) : std::nullopt;
-  if (image) {
-    // The shader multiplies the texture by the colour in force, which may be another surface's.
-    file().print("Color [ 1 1 1 ]\nSurface \"paintedplastic\"\n");
+               QdVector{opacity, opacity, opacity}, " ]\nColor [ ", shader_colour(surface), " ]\n");
+  if (const auto image = image_of(surface)) {
+    file().print("Surface \"paintedplastic\"\n");
     print_parameter("texturename", map_name(image->texture));
   } else {
-    file().print("Color [ ", vector_of(surface.colour), " ]\nSurface \"plastic\"\n");
+    file().print("Surface \"plastic\"\n");
   }
   print_parameter("Ka", surface.ambient);
   print_parameter("Kd", surface.diffuse);
@@ -261,13 +264,18 @@ bool RibExporter::mesh(Mesh &mesh, const WalkState &place) {
   begin_object(instance_at(place), place.world_matrix());
   const bool complete = for_each_surface(mesh, [&](Mesh &piece, Surface &surface) {
     write_shader(surface);
-    return write_polygons(piece);
+    return write_polygons(piece, surface);
   });
   file().print("AttributeEnd\n");
   return complete;
 }
 
-bool RibExporter::write_polygons(Mesh &mesh) {
+bool RibExporter::write_polygons(Mesh &mesh, const Surface &surface) {
+  // All values of a corner have one index, and none may be missing.
+  fill_missing_normals(mesh);
+  fill_missing_values(mesh[kColours], shader_colour(surface));
+  fill_missing_values(mesh[kTextures], {0, 0, 0});
+  if (!combine_indices(mesh)) return false;
   const vec<int32_t> &indices = mesh.indices(kVertices);
   file().print("AttributeBegin\nPointsPolygons\n");
   const bool has_lists =

@@ -39,4 +39,10 @@ std::optional<SurfaceImage> surface_image(const Surface &surface, ImageUse use) 
   return std::nullopt;
 }
 
+const SphereMapSettings *surface_surroundings(const Surface &surface) {
+  const auto &map = surface.spherical_map;
+  if (!map || !map->enabled || !map->texture) return nullptr;
+  return !map->texture->procedural && map->texture->mapping.image ? &*map : nullptr;
+}
+
 }  // namespace qv

@@ -29,4 +29,7 @@ enum class ImageUse { any, diffuse_colour };
 /// The image of the first enabled layer that is used so.
 std::optional<SurfaceImage> surface_image(const Surface &surface, ImageUse use = ImageUse::any);
 
+/// The surroundings on a sphere that the surface shows; null without an image of them.
+const SphereMapSettings *surface_surroundings(const Surface &surface);
+
 }  // namespace qv

@@ -7,6 +7,12 @@
 
 namespace qv {
 
+static void write_map_name(ExportFile &file, std::string_view kind, std::string_view path) {
+  file.bytes(kind);
+  file.u8(2);
+  write_truespace_text(file, truespace_image_name(path));
+}
+
 void write_truespace_material(ExportFile &file, const Surface &surface, uint16_t number,
                               int autofacet_angle) {
   const bool is_flat = surface.shading_override == tok::FLAT_SHADING;
@@ -20,6 +26,9 @@ void write_truespace_material(ExportFile &file, const Surface &surface, uint16_t
   file.f32(std::min(specular, 1.0f));
   file.f32(surface.shininess >= 4 ? static_cast<float>(surface.shininess - 4) * 0.005f : 0);
   file.f32(surface.index_of_refraction);
+  if (const SphereMapSettings *sphere = surface_surroundings(surface)) {
+    write_map_name(file, "e:", sphere->texture->mapping.image->file_name);
+  }
   write_truespace_maps(file, surface_images(surface));
 }
 
@@ -38,9 +47,7 @@ std::string truespace_image_name(std::string_view path) {
 
 void write_truespace_maps(ExportFile &file, std::span<const SurfaceImage> images) {
   const auto write = [&](std::string_view kind, const SurfaceImage &image) {
-    file.bytes(kind);
-    file.u8(2);
-    write_truespace_text(file, truespace_image_name(image.texture.mapping.image->file_name));
+    write_map_name(file, kind, image.texture.mapping.image->file_name);
     for (const float value : {image.u_offset, image.v_offset, image.u_repeat, image.v_repeat}) {
       file.f32(value);
     }

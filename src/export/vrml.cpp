@@ -145,6 +145,7 @@ void VrmlExporter::write_light(const Light &light) {
     line("ambientIntensity", settings.intensity);
     line("on", on);
     line("color", ' ', colour);
+    line("intensity", 0);  // or it would also shine from the origin
     file().print(indent, "}\n");
     return;
   }

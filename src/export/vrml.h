@@ -68,6 +68,7 @@ class VrmlExporter : public Exporter {
 
   /// The image that a mesh of that surface is to show.
   std::optional<SurfaceImage> image_for(const Mesh &mesh, const Surface &surface) const;
+  bool shows_images(const Mesh &mesh) const;
   void write_image(const SurfaceImage &image);
   std::string image_url(const std::string &file_name) const;
 

@@ -7,6 +7,8 @@ namespace qv {
 namespace {
 
 constexpr char kCaller[] = "QV_VRML_Embed_Image_File()";
+/// Larger images stay files of their own: as text, each pixel takes up to eleven bytes.
+constexpr int64_t kMostPixels = int64_t{1} << 26;
 
 File open_image(const std::string &name, const std::string &exported_path, std::string &path) {
   constexpr char kTexturePath[] = "QX_SEARCHPATH_TEXTURES";
@@ -20,7 +22,7 @@ File open_image(const std::string &name, const std::string &exported_path, std::
 }
 
 /// Reads all rows in the order of the file. A file that ends early is black from there on, if that
-/// is its upper part.
+/// is its upper part and there is a lower one.
 bool read_rows(ImageReader &reader, VrmlImage &image) {
   const size_t width = image.width, channels = image.channels;
   vec<uint8_t> planes[4];
@@ -28,7 +30,7 @@ bool read_rows(ImageReader &reader, VrmlImage &image) {
   const PixelRow row = {planes[0].data(), planes[1].data(), planes[2].data(), planes[3].data()};
   for (int y = 0; y < image.height; ++y) {
     if (!reader.read_image_row(row)) {
-      if (!reader.info().bottom_up) return false;
+      if (!reader.info().bottom_up || y == 0) return false;
       break;
     }
     for (size_t x = 0; x < width; ++x) {
@@ -58,8 +60,9 @@ std::optional<VrmlImage> read_vrml_image(const std::string &name,
   if (!file) return std::nullopt;
   const auto reader = ImageReader::read_image_header(type, name, std::move(file), path);
   if (!reader) return std::nullopt;
-  report(Severity::info, "INFO_EXPORT_VRML_EMBED", kCaller, path);
   const ImageInfo &info = reader->info();
+  if (int64_t{info.width} * info.height > kMostPixels) return std::nullopt;
+  report(Severity::info, "INFO_EXPORT_VRML_EMBED", kCaller, path);
   VrmlImage image = {info.width, info.height, info.channels, {}};
   if (!read_rows(*reader, image)) return std::nullopt;
   if (!info.bottom_up) turn_upside_down(image);

@@ -20,14 +20,10 @@ bool VrmlExporter::mesh(Mesh &mesh, const WalkState &place) {
   if (mesh.num_polygons() > kLargeMesh) {
     report(Severity::info, "INFO_IP_EXPORT_FILE_NAME", "QV_VRML_Database_Callback()", "VRML");
   }
-  file().print(is_vrml1() ? "" : "\n\n\t\t", "# Data for object '", comment_text(place.node().name),
+  file().print(is_vrml1() ? "" : "\n\t\t", "# Data for object '", comment_text(place.node().name),
                "'\n");
   // A VRML 1.0 shape has any number of materials, but one image.
-  const bool shows_images =
-      writes_textures_ && std::ranges::any_of(mesh.surfaces, [&](const SurfaceRef &surface) {
-        return image_for(mesh, *surface).has_value();
-      });
-  if (is_vrml1() && !shows_images) return write_vrml1_shape(mesh);
+  if (is_vrml1() && !shows_images(mesh)) return write_vrml1_shape(mesh);
   return for_each_surface(mesh, [&](const Mesh &piece, Surface &surface) {
     return is_vrml1() ? write_vrml1_shape(piece) : write_vrml2_shape(piece, surface);
   });
@@ -148,13 +144,25 @@ std::optional<SurfaceImage> VrmlExporter::image_for(const Mesh &mesh,
   return surface_image(surface, ImageUse::diffuse_colour);
 }
 
+bool VrmlExporter::shows_images(const Mesh &mesh) const {
+  const Surface *last = nullptr;
+  for (const SurfaceRef &surface : mesh.surfaces) {
+    if (surface.get() == last) continue;
+    if (image_for(mesh, *surface)) return true;
+    last = surface.get();
+  }
+  return false;
+}
+
 void VrmlExporter::write_image(const SurfaceImage &image) {
   const ImageMapping &mapping = image.texture.mapping;
   const std::string &name = mapping.image->file_name;
   const std::optional<VrmlImage> embedded =
       embeds_images_ ? read_vrml_image(name, file().path()) : std::nullopt;
   const float u = image.u_repeat, v = image.v_repeat;
-  const float u_shift = -u * image.u_offset, v_shift = -v * image.v_offset;
+  // VRML 1.0 moves the coordinates after it has scaled them, VRML 2.0 before.
+  const float u_shift = -image.u_offset * (is_vrml1() ? u : 1);
+  const float v_shift = -image.v_offset * (is_vrml1() ? v : 1);
 
   const std::string_view indent = is_vrml1() ? "\t" : "\t\t\t\t";
   const auto wrap = [&](std::string_view field, bool repeats) {

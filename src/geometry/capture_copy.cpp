@@ -37,7 +37,10 @@ bool PolygonCapture::take_over(IndexedPolygons &primitive, const QdMatrix &to_wo
     if (!possible) return false;
     report(Severity::info, "INFO_EXPORT_CHKCPY", kCaller, source.num_polygons());
     if (!check_user_interrupt(0, 100)) {
-      mesh_ = copy_flagged_indexedpolygons_data(source, vec<uint8_t>(source.sizes.size(), 1));
+      // As when they are added, polygons with too few corners don't count.
+      vec<uint8_t> whole(source.sizes.size());
+      std::ranges::transform(source.sizes, whole.begin(), [](uint16_t size) { return size >= 3; });
+      mesh_ = copy_flagged_indexedpolygons_data(source, whole);
       copied_ = prepare_copy(to_world);
     }
   }

@@ -3,6 +3,32 @@
 #include "geometry/mesh.h"
 
 namespace qv {
+namespace {
+
+/// Where the vertices lie as seen along a ray: left, right, below or above it, as bits. A polygon
+/// whose vertices share one is missed, which is cheaper to know than where its plane is met.
+vec<uint8_t> sides_of_ray(const vec<QdVector> &vertices, const QdVector &origin,
+                          const QdVector &direction) {
+  const QdVector axis = std::abs(direction.x) < 0.6f ? QdVector{1, 0, 0} : QdVector{0, 1, 0};
+  QdVector right = cross(direction, axis);
+  vector_normalize_length(right);
+  const QdVector up = cross(right, direction);
+  const float origin_size = std::abs(origin.x) + std::abs(origin.y) + std::abs(origin.z);
+  vec<uint8_t> sides(vertices.size());
+  for (size_t i = 0; i < vertices.size(); ++i) {
+    const QdVector &vertex = vertices[i];
+    const QdVector way = vertex - origin;
+    const float u = dot(way, right), v = dot(way, up);
+    // Rounding must not separate what touches.
+    const float margin =
+        1e-5f * (std::abs(vertex.x) + std::abs(vertex.y) + std::abs(vertex.z) + origin_size);
+    sides[i] = static_cast<uint8_t>((u < -margin) | (u > margin) << 1 | (v < -margin) << 2 |
+                                    (v > margin) << 3);
+  }
+  return sides;
+}
+
+}  // namespace
 
 int32_t mesh_ray_hit(const Mesh &mesh, const QdVector &origin, const QdVector &direction,
                      QdVector &hit, float &distance) {
@@ -11,10 +37,21 @@ int32_t mesh_ray_hit(const Mesh &mesh, const QdVector &origin, const QdVector &d
   float nearest = kFarthest;
   int32_t found = 0;
   vec<QdVector> points;
+  const vec<uint8_t> sides = sides_of_ray(vertices.data, origin, direction);
+  const auto is_aside = [&](std::span<const int32_t> corners) {
+    unsigned shared = ~0u;
+    for (const int32_t corner : corners) {
+      if (corner == kHoleMarker || !shared) break;
+      shared &= sides[corner - 1];
+    }
+    return shared != 0;
+  };
   for (const MeshPolygon polygon : mesh.polygons()) {
-    QdVector normal;
-    if (polygon.size < 3 || !make_indexed_normal(mesh, polygon, normal)) continue;
     const std::span<const int32_t> corners = mesh.corners(kVertices, polygon);
+    QdVector normal;
+    if (polygon.size < 3 || is_aside(corners) || !make_indexed_normal(mesh, polygon, normal)) {
+      continue;
+    }
     const auto meets = [&](const Contour &contour, float &reach, QdVector &place) {
       points.clear();
       for (const int32_t corner : corners.subspan(contour.first, contour.size)) {

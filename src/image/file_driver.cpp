@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstring>
 #include <ctime>
+#include <utility>
 
 #include "core/colour.h"
 #include "core/library.h"
@@ -113,6 +114,33 @@ std::string creation_note(std::string_view driver) {
   char text[64];
   std::strftime(text, sizeof text, "Image created on %m/%d/%Y at %H:%M:%S with ", &date);
   return std::string(text).append("the Quivex rendering library. ").append(driver);
+}
+
+bool write_tiff_picture(const std::string &path, int width, int height,
+                        const std::function<const QdColor *(int row)> &row) {
+  OutputDriver driver("picture");
+  driver.record.mode = qk_rgb;
+  driver.record.enabled = false;  // so that it has no say in the size of the scene's pictures
+  driver.set_filename(path);
+  const std::unique_ptr<FileDriver> file =
+      FileDriver::create(*std::ranges::find(kFormats, kw_tiff, &FileFormat::keyword));
+
+  const ImageSize size = current_image_size();
+  publish_image_size({.width = width, .height = height, .frame_height = height});
+  QvOutputDriver *const current = std::exchange(g_render_state.current_driver, &driver.record);
+  bool written = file->begin_image(driver);
+  g_render_state.current_driver = current;
+  publish_image_size(size);
+  const vec<float> opaque(width, 1.0f);
+  for (int i = 0; i < height && written; ++i) {
+    QvScanlineInfo line = {};
+    line.row = i;
+    line.count = width;
+    line.colour_line = row(height - 1 - i);
+    line.alpha_line = opaque.data();
+    written = file->take_row(line);
+  }
+  return file->end_image() && written;
 }
 
 // --- options -------------------------------------------------------------------------------------

@@ -8,6 +8,7 @@
 #pragma once
 
 #include <array>
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -43,6 +44,11 @@ std::string creation_note(std::string_view driver);
 
 /// Gives a driver the callbacks and defaults of a file format. False after a report.
 bool setup_file_driver(Keyword format, const char *driver_name);
+
+/// Writes a picture to a TIFF file, whatever output drivers the scene has. `row` answers the
+/// colours of a row, from 0 at the bottom, which last until the next call. False after a report.
+bool write_tiff_picture(const std::string &path, int width, int height,
+                        const std::function<const QdColor *(int row)> &row);
 
 /// Writes the images of one output driver, one at a time.
 class FileDriver {

@@ -1,6 +1,7 @@
 // Makes the postage stamps of image files.
 #include <algorithm>
 #include <array>
+#include <utility>
 #include <vector>
 
 #include "core/report.h"
@@ -52,7 +53,11 @@ bool quantize(const StampPixels &pixels, PostageStamp &stamp) {
   if (!quantizer) return false;
   quantizer->begin(kSize, kSize);
   for (int y = 0; y < kSize; ++y) quantizer->add_row(y, pixels[y].data(), false);
-  if (!quantizer->quantize(kColours) ||
+  // The quantiser would tell of each small picture what it does.
+  const bool was_quiet = std::exchange(g_scene->quiet, true);
+  const bool has_palette = quantizer->quantize(kColours);
+  g_scene->quiet = was_quiet;
+  if (!has_palette ||
       !PostageStamp::allocate(stamp.palette, stamp.palette_length, PostageStamp::kPaletteBytes) ||
       !PostageStamp::allocate(stamp.indices, stamp.index_length, kSize * kSize)) {
     return false;

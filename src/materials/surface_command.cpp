@@ -42,7 +42,12 @@ bool set_model(Args &args, SurfaceSettings &surface) {
     surface.phong_metal = defaults.phong_metal;
   }
   return visit_settings<SettingParser>(args, [&](SettingParser &s) {
-    s.at(kw_shininess, [&] { return args.parse_nonneg_short(surface.shininess); });
+    s.at(kw_shininess, [&] {
+      int32_t shininess;
+      if (!args.parse_nonneg_long(shininess)) return false;
+      surface.shininess = static_cast<int16_t>(shininess);  // hosts get its low 16 bits back
+      return true;
+    });
     s.unit(kw_metal, surface.phong_metal);
   });
 }

@@ -10,8 +10,7 @@ constexpr TokenCode kSources[] = {{kw_rgb, tok::RGB}, {kw_alphachan, tok::ALPHAC
 constexpr TokenCode kMasks[] = {
     {kw_rgb, tok::RGB}, {kw_alphachan, tok::ALPHACHAN}, {kw_off, tok::OFF}};
 
-// --- settings that command and inquiry share
-// ------------------------------------------------------
+// --- settings that command and inquiry share -----------------------------------------------------
 
 void for_each_colour(auto &layer, auto visit) {
   visit(kw_color, layer.colour);
@@ -101,8 +100,7 @@ void layer_settings(auto &s, auto &layer) {
   modulation_settings(s, layer);
 }
 
-// --- Qv_Surface
-// -----------------------------------------------------------------------------------
+// --- Qv_Surface ----------------------------------------------------------------------------------
 
 /// One texture group: it edits a layer in place, or builds a new one that joins the others in the
 /// end.
@@ -211,8 +209,7 @@ bool set_layer(Args &args, SurfaceLayers &layers) {
   return args.parse_handle_name(name) && LayerGroup(args, layers, name).parse();
 }
 
-// --- Qv_Inquire_Surface
-// ---------------------------------------------------------------------------
+// --- Qv_Inquire_Surface --------------------------------------------------------------------------
 
 bool inquire_layer(Args &args, SurfaceLayers &layers) {
   const char *name;

@@ -11,8 +11,7 @@ namespace {
 constexpr TokenCode kFaces[] = {{kw_front, 0}, {kw_back, 1}, {kw_left, 2},
                                 {kw_right, 3}, {kw_top, 4},  {kw_bottom, 5}};
 
-// --- settings that command and inquiry share
-// ------------------------------------------------------
+// --- settings that command and inquiry share -----------------------------------------------------
 
 /// `map` is a cubical or a reflection map, `sampling` that of its images.
 void image_map_settings(auto &s, auto &map, auto &sampling) {
@@ -31,8 +30,7 @@ void spherical_map_settings(auto &s, auto &map) {
   s.real(kw_voffset, map.v_offset);
 }
 
-// --- images
-// ---------------------------------------------------------------------------------------
+// --- images --------------------------------------------------------------------------------------
 
 bool parse_image(Args &args, ImageMapping &mapping) {
   static constexpr TokenCode kTypes[] = {
@@ -75,8 +73,7 @@ void rotation_settings(SettingParser &s, std::optional<QdMatrix> &rotation) {
   });
 }
 
-// --- Qv_Surface
-// -----------------------------------------------------------------------------------
+// --- Qv_Surface ----------------------------------------------------------------------------------
 
 bool set_cubical_map(Args &args, std::optional<CubeMapSettings> &block) {
   if (!block) block.emplace();
@@ -155,8 +152,7 @@ bool set_spherical_map(Args &args, std::optional<SphereMapSettings> &block) {
   return true;
 }
 
-// --- Qv_Inquire_Surface
-// ---------------------------------------------------------------------------
+// --- Qv_Inquire_Surface --------------------------------------------------------------------------
 
 bool inquire_cubical_map(Args &args, const CubeMapSettings &map) {
   return visit_settings<SettingInquiry>(args, [&](SettingInquiry &s) {

@@ -132,6 +132,7 @@ VECTORISED void parquet(const Pattern &p, PatternSamples &samples) {
   const auto &[x, y, z] = samples.point;
   const float width = p.param(0, 0.02f);
   const Mask gap = (fraction(x) < width) | (fraction(z) < width);
+  // Towards zero: the blocks on both sides of an axis have the same grain. Floors keep their looks.
   const Mask block = whole(x) + whole(z);
   const Mask turned = is_odd(block);
   const Lanes shift = to_float(block);

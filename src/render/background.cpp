@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "materials/texture_layers.h"
+#include "scene/colour_map.h"
+
 namespace qv {
 namespace {
 
@@ -49,6 +52,78 @@ QvRgba pattern_at(const SceneOptions::Background &background, float u, float v) 
 
 }  // namespace
 
+/// A surface that fills the image as if it stood where the camera's window is.
+class Background::TexturedSurface {
+ public:
+  TexturedSurface(const Surface &surface, const Camera::Settings &camera, const ImageSize &size,
+                  const View &view)
+      : surface_(surface),
+        world_to_eye_(view.world_to_eye),
+        eye_to_world_(view.eye_to_world),
+        layers_(surface,
+                {.world_to_eye = world_to_eye_,
+                 .eye_to_world = eye_to_world_,
+                 .eye_to_primitive = &kIdentity},
+                {}),
+        width_(camera.window_width * size.x_scale),
+        height_(camera.window_height * size.y_scale),
+        distance_(camera.window_distance),
+        pixel_u_(1 / static_cast<float>(size.width)),
+        pixel_v_(1 / static_cast<float>(size.frame_height)) {}
+
+  /// Neighbours are worked out together.
+  QvRgba at_pixel(int x, int y) const {
+    const int group = x / kLanes;
+    if (group != group_ || y != row_) {
+      group_ = group;
+      row_ = y;
+      sample((to_float(kLaneNumbers + group * kLanes) + 0.5f) * pixel_u_,
+             lanes((static_cast<float>(y) + 0.5f) * pixel_v_));
+    }
+    return one_of(colours_, x % kLanes);
+  }
+
+ private:
+  VECTORISED void sample(const Lanes &u, const Lanes &v) const {
+    TextureFootprint footprint = {};
+    footprint.u = u;
+    footprint.v = v;
+    footprint.u_dx = lanes(pixel_u_);
+    footprint.v_dy = lanes(pixel_v_);
+    footprint.tangent_u = lanes(QdVector{1, 0, 0});
+    footprint.tangent_v = lanes(QdVector{0, 1, 0});
+    SampleLanes samples = {};
+    samples.values = {surface_, lanes(surface_.colour)};
+    samples.point = {(u - 0.5f) * width_, (v - 0.5f) * height_, lanes(distance_)};
+    samples.normal = samples.face_normal = lanes(QdVector{0, 0, -1});
+    layers_.apply(footprint, Mask{} - 1, samples);
+    colours_ = samples.values.diffuse_colour;
+  }
+
+  const Surface &surface_;
+  const QdMatrix world_to_eye_, eye_to_world_;
+  const TextureLayers layers_;
+  const float width_, height_, distance_;
+  const float pixel_u_, pixel_v_;
+
+  // The samples worked out last.
+  mutable int group_ = -1, row_ = -1;
+  mutable LaneColour colours_;
+};
+
+Background::Background(const SceneOptions &options, bool shown)
+    : options_(options), shown_(shown) {}
+
+Background::~Background() = default;
+
+void Background::look_through(const Camera::Settings &camera, const ImageSize &size,
+                              const View &view) {
+  if (!is_ready() || varies() != Varies::by_pixel || options_.background.scheme != tok::SURFACE) {
+    return;
+  }
+  textured_ = std::make_unique<TexturedSurface>(*options_.background.surface, camera, size, view);
+}
+
 void Background::set_size(int width, int height) {
   if (!shown_) return;
   width_ = static_cast<float>(width);
@@ -59,37 +134,39 @@ Background::Varies Background::varies() const {
   const SceneOptions::Background &background = options_.background;
   if (!is_ready() || !shown_ || !background.colouring) return Varies::nowhere;
   if (background.scheme == tok::GRADIENT) return Varies::by_row;
+  if (background.scheme == tok::COLOURMAP && background.colour_map) return Varies::by_row;
+  if (background.scheme == tok::SURFACE && background.surface) {
+    return surface_has_active_texture(*background.surface) ? Varies::by_pixel : Varies::nowhere;
+  }
   const bool has_pattern = background.pattern == tok::TYPE1 || background.pattern == tok::TYPE2;
   return background.scheme == tok::PATTERN && has_pattern ? Varies::by_pixel : Varies::nowhere;
 }
 
-/// Colour maps and the layers of surfaces are not evaluated here yet.
-QvRgba Background::colour(float x, float y) const {
+QvRgba Background::colour(int x, int y) const {
   const SceneOptions::Background &background = options_.background;
   if (!shown_ || !background.colouring) return kNone;
   if (background.scheme == tok::COLOUR) return background.colour;
-  if (background.scheme == tok::SURFACE && background.surface) return background.surface->colour;
+  if (background.scheme == tok::SURFACE && background.surface) {
+    return textured_ ? textured_->at_pixel(x, y) : background.surface->colour;
+  }
   switch (varies()) {
     case Varies::nowhere:
       return kNone;
     case Varies::by_row: {
-      const float t = height_ > 1 ? y / (height_ - 1) : 0;
-      return gradient(background, t >= 1 ? 0.9999f : t);
+      float t = height_ > 1 ? static_cast<float>(y) / (height_ - 1) : 0;
+      if (t >= 1) t = 0.9999f;
+      return background.scheme == tok::COLOURMAP ? lookup_colormap(*background.colour_map, t)
+                                                 : gradient(background, t);
     }
     case Varies::by_pixel:
-      return pattern_at(background, x / width_, y / height_);
+      return pattern_at(background, static_cast<float>(x) / width_,
+                        static_cast<float>(y) / height_);
   }
   return kNone;
 }
 
 QvRgba Background::at_pixel(int x, int y) const {
-  QvRgba found = colour(static_cast<float>(x), static_cast<float>(y));
-  found.a = 0;
-  return found;
-}
-
-QvRgba Background::at(float x, float y) const {
-  QvRgba found = colour(x * width_, y * height_);
+  QvRgba found = colour(x, y);
   found.a = 0;
   return found;
 }

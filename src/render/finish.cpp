@@ -3,13 +3,30 @@
 #include "render/pass.h"
 
 namespace qv {
+namespace {
+
+/// What has been rendered for an instance is seen on it alone.
+bool has_automatic_map(const Surface &surface) {
+  return (surface.cubical_map && surface.cubical_map->automatic) ||
+         (surface.reflect_map && surface.reflect_map->automatic);
+}
+
+ReflectionMaps::Automatic automatic_maps(const PrimitivePlace *place) {
+  if (!place || !place->instance) return {};
+  const auto &faces = place->instance->auto_cube_map.faces;
+  const auto &picture = place->instance->auto_reflect_map.picture;
+  return {faces ? &*faces : nullptr, picture ? &*picture : nullptr};
+}
+
+}  // namespace
 
 const Finish *Finishes::of(const Surface &surface, const PrimitivePlace &place,
                            uint16_t texture_kinds) {
   Key key = {&surface, &place, texture_kinds};
   if (key == last_key_) return last_;
   last_key_ = key;
-  if (!surface.has_pattern_layer()) key.place = nullptr;  // images look the same everywhere
+  // Images look the same everywhere.
+  if (!surface.has_pattern_layer() && !has_automatic_map(surface)) key.place = nullptr;
   auto [found, is_new] = finishes_.try_emplace(key);
   if (is_new) found->second = make(key);
   return last_ = found->second.get();
@@ -18,6 +35,8 @@ const Finish *Finishes::of(const Surface &surface, const PrimitivePlace &place,
 std::unique_ptr<Finish> Finishes::make(const Key &key) const {
   const Surface &surface = *key.surface;
   const View &view = pass_.view;
+  // For shadow maps only the holes matter that images make.
+  const bool casts_only = pass_.options.render_level == tok::SHADOWMAP;
   auto finish = std::make_unique<Finish>();
   if (key.texture_kinds) {
     PrimitiveView primitive;
@@ -31,10 +50,14 @@ std::unique_ptr<Finish> Finishes::make(const Key &key) const {
                       .eye_to_primitive = &primitive.from_eye},
         TextureLayers::Use{.images = (key.texture_kinds & kImageTextures) != 0,
                            .patterns = (key.texture_kinds & kPatternTextures) != 0,
-                           .opacity = pass_.options.transparency});
-    if (finish->textures->empty()) finish->textures.reset();
+                           .opacity = pass_.options.transparency,
+                           .opacity_only = casts_only});
+    if (finish->textures->empty() || (casts_only && !finish->textures->has_images())) {
+      finish->textures.reset();
+    }
   }
-  finish->reflections.emplace(surface, view.eye_to_world, ReflectionMaps::Automatic{});
+  if (casts_only) return finish->textures ? std::move(finish) : nullptr;
+  finish->reflections.emplace(surface, view.eye_to_world, automatic_maps(key.place));
   if (finish->reflections->empty()) finish->reflections.reset();
   return finish->textures || finish->reflections ? std::move(finish) : nullptr;
 }

@@ -3,6 +3,7 @@
 
 #include "render/lines.h"
 #include "render/pass.h"
+#include "render/pick_list.h"
 
 namespace qv {
 namespace {

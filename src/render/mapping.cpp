@@ -25,6 +25,15 @@ void remember_view(const View &view, const PrimitiveView &last_primitive) {
   g_last_primitive = last_primitive;
 }
 
+MirrorPlane transform_plane(const MirrorPlane &plane, const QdMatrix &matrix) {
+  QdMatrix inverse;
+  matrix_invert(matrix, inverse);
+  MirrorPlane result = {transform_position(plane.point, matrix),
+                        transform_vector(plane.normal, inverse)};
+  vector_normalize_length(result.normal);
+  return result;
+}
+
 PrimitiveView::PrimitiveView(const View &view, const QdMatrix &to_world, const QdMatrix &from_world)
     : to_eye(matrix_multiply(to_world, view.world_to_eye)),
       from_eye(matrix_multiply(view.eye_to_world, from_world)) {

@@ -30,7 +30,7 @@ constexpr MethodTraits kMethods[] = {
     {tok::PAINTERS, kShadesPixels | T::polls_each_polygon | T::lights_vertices, make_painter},
     {tok::ZSCANLINE, kShadesPixels | T::scans_rows, make_zscanline},
     {tok::HIDDENRAS, T::scans_rows, make_hidden_lines},
-    {tok::SHADOWMAP, T::vertex_attributes | T::textures | T::scans_rows | T::has_lights, nullptr},
+    {tok::SHADOWMAP, T::textures | T::scans_rows, make_shadow_depths},
     {tok::WIREFRAME, T::draws_lines, make_wireframe},
     {tok::CUSTOM, kShades, nullptr},
     {tok::IRISPIPE, T::vertex_attributes | T::background_only | T::has_lights,

@@ -34,6 +34,7 @@ std::unique_ptr<RenderMethod> make_zbuffer(RenderPass &pass);
 std::unique_ptr<RenderMethod> make_painter(RenderPass &pass);
 std::unique_ptr<RenderMethod> make_zscanline(RenderPass &pass);
 std::unique_ptr<RenderMethod> make_hidden_lines(RenderPass &pass);
+std::unique_ptr<RenderMethod> make_shadow_depths(RenderPass &pass);
 std::unique_ptr<RenderMethod> make_wireframe(RenderPass &pass);
 
 }  // namespace qv

@@ -56,7 +56,7 @@ bool RenderPass::open() {
   begin();
   outer_ = {std::exchange(g_innermost, this), g_render_state, g_scene->random_seeds};
   g_scene->pass_method = options.render_level;
-  if (!g_scene->quiet) report(Severity::info, "INFO_PIPELINE_OPEN", kCaller);
+  if (!is_quiet()) report(Severity::info, "INFO_PIPELINE_OPEN", kCaller);
   start_statistics(statistics, outer_.pass == nullptr);
   choose_contents();
   place_camera();
@@ -123,6 +123,7 @@ void RenderPass::set_up_view() {
     if (traits->has(MethodTraits::has_lights)) lights.place(view, request.follow, options);
   }
   view.project_into(camera.settings, size);
+  background.look_through(camera.settings, size, view);
   if (!clips) return;
   volume.set_window(camera.settings, size);
   if (mirror) volume.add_mirror(*mirror, view);
@@ -178,7 +179,7 @@ void RenderPass::close() {
   pipeline.release();
   notify_user_interrupt(2, -1, -1);
   return_to_outer_pass();
-  if (!g_scene->quiet) report(Severity::info, "INFO_PIPELINE_CLOSED", "close_pipeline()");
+  if (!is_quiet()) report(Severity::info, "INFO_PIPELINE_CLOSED", "close_pipeline()");
 }
 
 void RenderPass::return_to_outer_pass() {

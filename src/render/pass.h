@@ -49,6 +49,12 @@ struct PassRequest {
   std::optional<MirrorPlane> mirror = {};  ///< the world is seen in it
   std::optional<CropArea> crop = {};       ///< when the camera shows a part of another one's view
 
+  /// For a shadow map: whose face the depths go to.
+  struct {
+    ShadowMap *map = nullptr;
+    int face = 0;
+  } shadow = {};
+
   // What is drawn.
   const Instance *subset = nullptr;  ///< with all below it; null: the whole tree
   bool selected_only = false, changed_only = false;
@@ -71,6 +77,12 @@ class RenderPass : public Abortable {
   /// Hands a row to the target, from the top one down; null shows the background only. Rows count
   /// from 0 at the bottom. `frame_row` differs from `row` only in field rendering.
   void put_out(int row, int frame_row, const QvRgba *line);
+
+  /// True when the pass tells the host nothing of its progress.
+  bool is_quiet() const {
+    return g_scene->quiet || options.render_level == tok::SHADOWMAP ||
+           options.display_mode == tok::CUBICALENVMAP;
+  }
 
   /// The side of a polygon that faces away from the eye: 1, or in a mirror -1.
   int back_side() const;
@@ -139,14 +151,5 @@ Surface *get_instance_surface(const Instance &instance);
 void display_all_with_show_check();
 void display_instance(Instance &instance);
 void display_group(const Group &group);
-
-// --- what a pass asks of others ------------------------------------------------------------------
-
-/// True while single polygons are picked rather than instances.
-bool picks_polygons();
-/// True when the pick list holds a changed entry for the instance or for one above it.
-bool is_changed_selection(const WalkState &state);
-/// True when the pick list holds a selected entry for the instance.
-bool is_in_pick_list(const HierarchyNode &node);
 
 }  // namespace qv

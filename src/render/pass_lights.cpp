@@ -3,19 +3,12 @@
 #include <algorithm>
 
 #include "core/report.h"
-#include "render/shadow_map.h"
 #include "scene/scene.h"
 
 namespace qv {
 namespace {
 
 constexpr float kNegligible = 0.002f;
-
-const ShadowMap *usable_shadow_map(const Light &light) {
-  const auto is_usable = [](const ShadowMap &map) { return map.enabled && map.generated; };
-  const auto found = std::ranges::find_if(light.shadow_maps, is_usable);
-  return found == light.shadow_maps.end() ? nullptr : &*found;
-}
 
 /// Also for vectors that a scaled instance has made too short for vector_normalize_length.
 QdVector unit_direction(const QdVector &v) {
@@ -34,23 +27,13 @@ QdMatrix carrier_matrix(const Light &light, Follow follow) {
   return matrix;
 }
 
-/// Towards a directional light.
-QdVector eye_direction(const Light &light, const QdMatrix &carrier, const View &view) {
-  QdMatrix inverse, carrier_inverse;
-  matrix_invert(light.matrix, inverse);
-  matrix_invert(carrier, carrier_inverse);
-  const QdVector in_carrier = transform_vector(light.settings.shine_from, inverse);
-  const QdVector in_world = unit_direction(transform_vector(in_carrier, carrier_inverse));
-  return transform_vector(in_world, view.eye_to_world);
-}
-
 EyeLight place_lamp(const Light &light, const QdMatrix &carrier, const View &view, Code shading) {
   const auto to_eye = [&](const QdVector &point) {
     const QdVector in_world = transform_position(transform_position(point, light.matrix), carrier);
     return transform_position(in_world, view.world_to_eye);
   };
   const Light::Settings &settings = light.settings;
-  EyeLight place = {to_eye(settings.shine_from), {}};
+  EyeLight place = {.position = to_eye(settings.shine_from)};
   if (settings.model != tok::LIGHT_SPOT) return place;
   if (shading != tok::SMOOTH_SHADING && shading != tok::OFF) {
     report(Severity::warning, "ERR_SPOT_GOUR", "xform_lights_to_eye_space()", light.name);
@@ -69,20 +52,35 @@ bool is_lit_by_itself(const Surface &surface) {
 
 }  // namespace
 
+QdVector world_light_direction(const Light &light, const QdMatrix &carrier) {
+  QdMatrix inverse, carrier_inverse;
+  matrix_invert(light.matrix, inverse);
+  matrix_invert(carrier, carrier_inverse);
+  const QdVector in_carrier = transform_vector(light.settings.shine_from, inverse);
+  return unit_direction(transform_vector(in_carrier, carrier_inverse));
+}
+
 void PassLights::place(const View &view, Follow follow, const SceneOptions &options) {
   sets_.clear();
+  shadows_.clear();
   last_ = nullptr;
   const bool unshaded = options.shading == tok::OFF;
   if (unshaded && !std::ranges::any_of(g_scene->surfaces, is_lit_by_itself)) return;
   const bool shadows = !unshaded && options.shadows && options.render_level != tok::WIREFRAME;
   for (Light &light : g_scene->lights) {
     if (!light.settings.enabled) continue;
-    if (shadows && !light.shadow_maps.empty()) load_light_shadowmaps(light, view);
     if (light.settings.model == tok::AMBIENT_COMP) continue;
     const QdMatrix carrier = carrier_matrix(light, follow);
-    places_[&light] = light.settings.model == tok::LIGHT_DIRECTION
-                          ? EyeLight{{}, eye_direction(light, carrier, view)}
-                          : place_lamp(light, carrier, view, options.shading);
+    EyeLight &place = places_[&light];
+    if (light.settings.model == tok::LIGHT_DIRECTION) {
+      const QdVector direction = world_light_direction(light, carrier);
+      place = {{}, transform_vector(direction, view.eye_to_world)};
+    } else {
+      place = place_lamp(light, carrier, view, options.shading);
+    }
+    if (!shadows) continue;
+    const auto &found = shadows_.try_emplace(&light, light, view, options).first->second;
+    if (!found.empty()) place.shadows = &found;
   }
 }
 
@@ -122,7 +120,7 @@ LightSet::LightSet(const Instance *instance, const EyeLights &places) {
                       .decay = settings.decay,
                       .distance = settings.distance,
                       .light = &light,
-                      .shadow_map = usable_shadow_map(light)});
+                      .shadows = place.shadows});
   }
 }
 

@@ -4,6 +4,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "render/shadow_map.h"
 #include "render/view.h"
 #include "scene/light.h"
 
@@ -21,7 +22,7 @@ struct ShadingLight {
   int decay;
   float distance;
   const Light *light;
-  const ShadowMap *shadow_map;  ///< the first usable one, or null
+  const LightShadows *shadows;  ///< null for none
 
   bool has_cone() const { return model == tok::LIGHT_SPOT && dropoff > 0; }
 };
@@ -30,6 +31,7 @@ struct ShadingLight {
 struct EyeLight {
   QdVector position = {};   ///< of spot and point lights
   QdVector direction = {};  ///< a unit vector: towards a directional light, or a spot light's axis
+  const LightShadows *shadows = nullptr;
 };
 using EyeLights = std::unordered_map<const Light *, EyeLight>;
 
@@ -42,6 +44,9 @@ struct LightSet {
   bool has_ambient = false;
 };
 
+/// Towards a directional light in the world. `carrier` is the matrix of what it is attached to.
+QdVector world_light_direction(const Light &light, const QdMatrix &carrier);
+
 class PassLights {
  public:
   /// Brings the lights of the scene into a view.
@@ -51,6 +56,7 @@ class PassLights {
 
  private:
   EyeLights places_;
+  std::unordered_map<const Light *, LightShadows> shadows_;
   std::unordered_map<const Instance *, LightSet> sets_;  ///< null: no exceptions
   const Instance *last_instance_ = nullptr;
   const LightSet *last_ = nullptr;

@@ -116,7 +116,7 @@ void Patches::add_gouraud(const ScreenPolygon &polygon,
   }
   for (const TriangleGradients &gradients : triangles) {
     unlit_.triangles.push_back({gradients, place});
-    append(blends_, {});
+    append(blends_, Blend());
   }
 }
 
@@ -139,12 +139,17 @@ void Patches::light_vertices() {
 
 Patches::Blend Patches::make_blend(const TriangleGradients &gradients, const QvRgba *colours) {
   const auto [a, b, c] = gradients.corners;
-  return {gradients.x,
-          gradients.y,
-          gradients(colours[a].r, colours[b].r, colours[c].r),
-          gradients(colours[a].g, colours[b].g, colours[c].g),
-          gradients(colours[a].b, colours[b].b, colours[c].b),
-          gradients(colours[a].a, colours[b].a, colours[c].a)};
+  Blend blend = {.x = gradients.x, .y = gradients.y, .value = {}, .dx = {}, .dy = {}};
+  constexpr float QvRgba::*kChannels[] = {&QvRgba::r, &QvRgba::g, &QvRgba::b, &QvRgba::a};
+  for (int i = 0; i < 4; ++i) {
+    const auto channel = kChannels[i];
+    const auto [value, dx, dy] =
+        gradients(colours[a].*channel, colours[b].*channel, colours[c].*channel);
+    blend.value[i] = value;
+    blend.dx[i] = dx;
+    blend.dy[i] = dy;
+  }
+  return blend;
 }
 
 void Patches::add_blend(const TriangleGradients &gradients, const QvRgba *colours) {
@@ -231,12 +236,10 @@ class Patches::RowShader {
         result = select(same, lanes(patches_.plain_[owner]), result);
       } else if (kind == kBlend) {
         const Blend &patch = patches_.blends_[owner & ~kKindBits];
-        result = select(same,
-                        {clamped(value_at(patch, patch.red, place)),
-                         clamped(value_at(patch, patch.green, place)),
-                         clamped(value_at(patch, patch.blue, place)),
-                         clamped(value_at(patch, patch.alpha, place))},
-                        result);
+        const auto channel = [&](int i) __attribute__((always_inline)) {
+          return clamped(value_at(patch, {patch.value[i], patch.dx[i], patch.dy[i]}, place));
+        };
+        result = select(same, {channel(0), channel(1), channel(2), channel(3)}, result);
       }
     }
     return result;
@@ -399,16 +402,28 @@ class Patches::RowShader {
   SurfaceSpread spread_;
 };
 
+/// The colour of a plain or a blended patch at one sample.
+QvRgba Patches::own_colour(Owner owner, float x, float y) const {
+  if (!(owner & kBlend)) return plain_[owner];
+  const Blend &patch = blends_[owner & ~kKindBits];
+  FourFloats colour = patch.value + (y - patch.y) * patch.dy + (x - patch.x) * patch.dx;
+  colour = colour > 0 ? colour : FourFloats{};
+  return std::bit_cast<QvRgba>(colour < 1 ? colour : FourFloats{} + 1);
+}
+
 VECTORISED void Patches::shade_row(const SampleGroup *groups, int begin, int end, int row,
                                    QvRgba *colours) const {
   RowShader shader(*this, row);
   for (int i = begin; i < end; ++i) {
     const Mask &owner = groups[i].owner;
     const int x = i * kLanes;
-    if (any(owner & static_cast<int32_t>(kKindBits))) {
+    if (any(owner & static_cast<int32_t>(kLit))) {  // or finished
       shader.shade(owner, x, colours + x);
     } else {
-      for (int lane = 0; lane < kLanes; ++lane) colours[x + lane] = plain_[owner[lane]];
+      for (int lane = 0; lane < kLanes; ++lane) {
+        colours[x + lane] = own_colour(static_cast<Owner>(owner[lane]),
+                                       static_cast<float>(x + lane), static_cast<float>(row));
+      }
     }
   }
 }

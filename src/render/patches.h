@@ -62,9 +62,11 @@ class Patches {
  private:
   enum Kind : Owner { kBlend = 1u << 30, kLit = 2u << 30, kKindBits = 3u << 30 };
 
+  using FourFloats = float __attribute__((vector_size(16)));
+  /// A gradient for red, green, blue and alpha.
   struct Blend {
     float x, y;
-    Gradient red, green, blue, alpha;
+    FourFloats value, dx, dy;
   };
   struct Lit {
     float x, y;
@@ -87,6 +89,7 @@ class Patches {
   /// Makes room among the vertices that wait, all for blends or all for plain patches; answers the
   /// first place.
   int await_light(const ScreenPolygon &polygon, int vertices, bool blended);
+  QvRgba own_colour(Owner owner, float x, float y) const;
   static Blend make_blend(const TriangleGradients &gradients, const QvRgba *colours);
 
   RenderPass &pass_;

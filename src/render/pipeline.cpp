@@ -9,6 +9,7 @@
 #include "image/polyfile.h"
 #include "render/methods.h"
 #include "render/pass.h"
+#include "render/pick_list.h"
 #include "render/shading.h"
 
 namespace qv {
@@ -127,7 +128,8 @@ Pipeline::SurfacePlan Pipeline::make_plan(const Surface &surface) const {
   plan.needs_normals =
       plan.shading == VertexShading::gouraud || (plan.attributes & kHasNormal) != 0;
   plan.textured = pass_.textured && surface_has_active_texture(surface);
-  plan.finished = pass_.textured && !surface.shadow_catcher && (plan.attributes & kHasNormal) != 0;
+  plan.finished = pass_.textured && !surface.shadow_catcher &&
+                  ((plan.attributes & kHasNormal) != 0 || method.code == tok::SHADOWMAP);
 
   const bool casts_shadows = opt.shading != tok::OFF && method.code != tok::SHADOWMAP &&
                              (!opt.shadows || method.code == tok::WIREFRAME);

@@ -3,7 +3,6 @@
 #include "core/colour.h"
 #include "core/report.h"
 #include "render/atmosphere.h"
-#include "render/shadow_map.h"
 
 namespace qv {
 namespace {
@@ -59,21 +58,15 @@ LANE_FUNCTION Lanes cone_factor(const ShadingLight &light, Lanes cosine) {
   return cosine > light.cos_cutoff ? factor : Lanes{};
 }
 
-/// The part of a light that gets past what throws shadows. What shadows take of the ambient light
-/// goes into `ambient`.
-void apply_shadows(const ShadingLight &light, const ShadeGroup &group, const SampleLanes &samples,
-                   const Lanes &cosine, Lanes &intensity, Lanes &ambient) {
-  for (int i = 0; i < kLanes; ++i) {
-    if (!group.active[i]) continue;
-    if (light.has_cone() && !(cosine[i] > light.cos_cutoff)) {
-      intensity[i] = 0;
-      continue;
-    }
-    float attenuation = 1;
-    const float visible = sample_shadowmap(*light.light, one_of(samples.point, i), attenuation);
-    if (visible < 1 && attenuation > 0) ambient[i] *= 1 - attenuation * (1 - visible);
-    intensity[i] *= visible < kNegligible ? 0 : visible;
-  }
+/// Leaves the part of a light that gets past what throws shadows. What they take of the ambient
+/// light goes into `ambient`.
+LANE_FUNCTION void apply_shadows(const LightShadows &shadows, const LaneVector &points,
+                                 const Mask &wanted, Lanes &intensity, Lanes &ambient) {
+  if (!any(wanted)) return;
+  Lanes visible, attenuation;
+  shadows.find(points, wanted, visible, attenuation);
+  ambient *= wanted ? 1 - attenuation * (1 - visible) : lanes(1);
+  intensity *= visible < kNegligible ? Lanes{} : visible;
 }
 
 LANE_FUNCTION Lanes phong_highlight(const Surface &surface, const LaneVector &normal,
@@ -139,12 +132,14 @@ LANE_FUNCTION void add_light(const ShadingLight &light, const ShadeGroup &group,
   }
   const Lanes cosine = light.has_cone() ? dot(lanes(light.direction), path.direction) : Lanes{};
   Lanes intensity = lanes(light.intensity);
-  if (group.use_shadows && light.shadow_map) {
-    apply_shadows(light, group, samples, cosine, intensity, sums.ambient_shadow);
-  }
   const Lanes normal_light = dot(normal, path.direction);
-  Mask lit = group.active & (normal_light > 0);
-  if (light.has_cone()) lit &= cosine > light.cos_cutoff;
+  Mask reached = group.active;
+  if (light.has_cone()) reached &= cosine > light.cos_cutoff;
+  Mask lit = reached & (normal_light > 0);
+  if (group.use_shadows && light.shadows) {
+    apply_shadows(*light.shadows, samples.point, light.shadows->dims_ambient() ? reached : lit,
+                  intensity, sums.ambient_shadow);
+  }
   if (!any(lit)) return;
 
   if (light.has_cone()) intensity *= cone_factor(light, cosine);
@@ -343,9 +338,10 @@ float light_visibility(const ShadeRequest &request, ShadeResult &out) {
   if (request.pass->options.transparency && request.use_shadows) {
     for (const ShadingLight &light :
          request.pass->lights.reaching(request.place->instance).lights) {
-      if (!light.shadow_map) continue;
-      float attenuation;
-      visible *= sample_shadowmap(*light.light, request.point, attenuation);
+      if (!light.shadows) continue;
+      Lanes share, attenuation;
+      light.shadows->find(lanes(request.point), Mask{-1}, share, attenuation);
+      visible *= share[0];
       if (visible < kNegligible) break;
     }
   }

@@ -1,21 +1,56 @@
-// The computed images of shadow maps.
+// Shadow maps: the scene as a light sees it, made before a picture, and looked up while it is
+// shaded.
 #pragma once
 
+#include <vector>
+
+#include "core/lanes.h"
 #include "render/view.h"
 #include "scene/shadow_map.h"
 
 namespace qv {
 
-/// Makes the maps that the lights need.
+/// Makes the maps that the lights need for a picture.
 void render_shadow_maps();
 
-/// Reads a map's images from its file; false after a report.
-bool read_shadow_images(ShadowMap &map);
-/// Reads what images the light's maps lack, and prepares the maps for a view.
-void load_light_shadowmaps(Light &light, const View &view);
+/// The shadow maps of a light, ready for the points that a view shows.
+class LightShadows {
+ public:
+  /// Reads what images the light's maps lack from their files.
+  LightShadows(Light &light, const View &view, const SceneOptions &options);
 
-/// How much of a light reaches a point of eye space, 0 to 1, by its shadow maps. `attenuation`
-/// receives how far their shadows darken the ambient light too.
-float sample_shadowmap(const Light &light, const QdVector &point, float &attenuation);
+  /// True when the light has no map that could throw a shadow.
+  bool empty() const { return maps_.empty(); }
+  /// True when the light's shadows darken the ambient light too.
+  bool dims_ambient() const { return dims_ambient_; }
+
+  /// How much of the light reaches points of eye space, 0 to 1, and how far the shadow there
+  /// darkens the ambient light. Only the wanted lanes have answers.
+  void find(const LaneVector &points, const Mask &wanted, Lanes &visible, Lanes &attenuation) const;
+
+ private:
+  /// An image with the grid of samples that are taken around a point in it.
+  struct Face {
+    Face(const ShadowMapImage &image, const ShadowMapSettings &settings, const View &view);
+
+    const ShadowMapImage *image;
+    QdMatrix to_pixels;  ///< from eye space; column 3 gives the depth from the light
+    float radius;
+    int columns, rows;
+    float column_width, row_height;
+  };
+  struct Map {
+    std::vector<Face> faces;
+    float bias = 0, bias_range = 0;
+    float attenuation;
+  };
+  struct Answer;
+
+  LANE_FUNCTION static Answer look_up(const Map &map, const Face &face, const LaneVector &points,
+                                      const Mask &wanted);
+
+  std::vector<Map> maps_;
+  bool dims_ambient_ = false;
+};
 
 }  // namespace qv

@@ -4,6 +4,7 @@
 
 #include "geometry/line.h"
 #include "render/pass.h"
+#include "render/pick_list.h"
 
 namespace qv {
 namespace {

@@ -38,6 +38,9 @@ struct PlacedCamera {
   QdVector look_from = {}, look_at = {}, look_up = {};
 };
 
+/// A plane through a matrix.
+MirrorPlane transform_plane(const MirrorPlane &plane, const QdMatrix &matrix);
+
 struct View {
   /// Takes the place of the camera, and mirrors the world at a plane or else as the camera asks
   /// for. False after a report when the camera's eye vectors make no view: then it stays where it

@@ -177,7 +177,7 @@ std::optional<InstanceMove> move_instance(std::string_view child_name, std::stri
   const Surface *inherited =
       parent_place.surface->pass_to_children ? parent_place.surface : &g_scene->surfaces.front();
   if (old_place.surface != inherited && !own_surface(*child)) child->surface = old_place.surface;
-  return InstanceMove{*child, *parent, old_place.in_selection, parent_place.in_selection};
+  return InstanceMove{*child, old_place.in_selection, parent_place.in_selection};
 }
 
 void attach_camera(std::string_view camera_name, std::string_view instance_name) {

@@ -11,7 +11,6 @@
 
 #include "core/files.h"
 #include "core/report.h"
-#include "scene/colour_map.h"
 #include "scene/scene.h"
 
 namespace qv {
@@ -143,6 +142,7 @@ void remove_unused_maps() {
 
 ColourMap *load_colormap(std::string name) {
   if (!name.ends_with(".cmp")) name += ".cmp";
+  remove_unused_maps();
   auto &maps = g_scene->colour_maps;
   if (ColourMap *map = maps.find(name)) return map;
 

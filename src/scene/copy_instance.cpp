@@ -21,6 +21,8 @@ void copy_settings(const Instance &source, Instance &copy) {
   copy.surface = source.surface;
   if (source.projection) copy.projection = std::make_unique<TextureProjection>(*source.projection);
   static_cast<InstanceAttributes &>(copy) = source;
+  copy.auto_cube_map.faces.reset();  // they show what the source sees
+  copy.auto_reflect_map.picture.reset();
   copy.raytrace.reset();
 }
 

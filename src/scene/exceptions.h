@@ -1,10 +1,12 @@
 // Per-instance exceptions from lighting, and the settings of an instance's automatic maps.
 #pragma once
 
-#include <memory>
+#include <array>
+#include <optional>
 #include <vector>
 
 #include "core/maths.h"
+#include "scene/texture.h"
 
 namespace qv {
 
@@ -35,13 +37,15 @@ struct AutoCubeMap {
   bool use_global_values = true;
   AutoMapSettings settings;
   QdVector origin_offset = {0, 0, 0};
-  std::vector<Instance *> disabled_instances;  ///< left out of the map, newest first
+  std::vector<Instance *> disabled_instances;        ///< left out of the map, newest first
+  std::optional<std::array<ImageMapping, 6>> faces;  ///< once rendered; one without image is black
 };
 
 struct AutoReflectMap {
   bool use_global_values = true;
   AutoMapSettings settings = {.image_resolution = 512};
   std::vector<Instance *> disabled_instances;
+  std::optional<ImageMapping> picture;  ///< once rendered
 };
 
 /// Leaves an instance out of a map (disable) or takes it in again.

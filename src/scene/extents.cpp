@@ -24,12 +24,14 @@ std::optional<BoundingBox> object_bounds(const Object &object) {
   return all;
 }
 
-std::optional<BoundingBox> worldspace_extents(bool shadow_casters_only) {
+std::optional<BoundingBox> worldspace_extents(
+    bool shadow_casters_only, const std::function<bool(const Instance &)> &leaves_out) {
   std::optional<BoundingBox> all;
   walk_tree([&](const WalkState &state) {
     const Instance &instance = static_cast<Instance &>(state.node());
     if (state.hidden || !instance.master) return Walk::go_on;
     if (shadow_casters_only && !instance.casts_shadows) return Walk::go_on;
+    if (leaves_out && leaves_out(instance)) return Walk::go_on;
 
     const Object &object = *instance.master;
     const auto add = [&](const std::optional<BoundingBox> &box) {

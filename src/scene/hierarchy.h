@@ -166,7 +166,6 @@ bool detach_child(std::string_view child_name);
 
 struct InstanceMove {
   Instance &instance;
-  HierarchyNode &parent;
   bool was_in_selection, is_in_selection;
 };
 /// Moves an instance so that its place in the world and its appearance stay. Nothing after a

@@ -15,7 +15,7 @@ class BdfReader;
 class BdfWriter;
 struct BdfSelection;
 
-struct ShadowMapImage;
+class ShadowMapImage;
 
 struct ShadowMapSettings {
   Code culling_override = tok::OFF;

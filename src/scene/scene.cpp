@@ -107,6 +107,7 @@ void delete_scene(int32_t id) {
   // What the scene owns looks for its scene while it goes.
   Scene &scene = **found;
   make_current(&scene);
+  scene.interpreter.reset();  // a command that was left by a jump still holds surfaces
   delete_scene_contents(scene);
   g_render_state.current_driver = nullptr;
   scene.output_drivers.clear();

@@ -13,6 +13,7 @@
 namespace qv {
 
 class Interpreter;
+class PickList;
 class UserData;
 
 struct Scene : SceneState {
@@ -58,6 +59,7 @@ struct Scene : SceneState {
 
   std::unique_ptr<UserData> user_data;
   std::shared_ptr<Interpreter> interpreter;  ///< of the command language; made when first needed
+  std::shared_ptr<PickList> picks;           ///< likewise
 
   bool devices_open = false;
   Code pass_method =

@@ -107,6 +107,10 @@ void load_shadowmap_for_light(const Light &source, Light &light) {
   }
 }
 
+const ShadowMapSettings &settings_in_force(const ShadowMap &map) {
+  return map.use_global_values ? g_scene->opt.shadowmap : map.params;
+}
+
 void free_shadowmap_images(ShadowMap &map) {
   for (auto &face : map.faces) face.reset();
   map.generated = map.load_failed = false;

@@ -6,11 +6,9 @@
 
 #include "scene/bdf.h"
 #include "scene/light.h"
+#include "scene/shadow_map_image.h"
 
 namespace qv {
-
-/// One face of a computed shadow map.
-struct ShadowMapImage {};
 
 /// Every light but "defaultambient" has a map of this name, which can't be removed or renamed.
 inline constexpr std::string_view kDefaultShadowMap = "default";
@@ -35,6 +33,9 @@ bool rename_shadowmap_node(Light &light, std::string_view old_name, std::string_
 void remove_shadowmap_node(Light &light, ShadowMap &map);
 /// Gives a light maps with the names and files of another's. A pass reads their images.
 void load_shadowmap_for_light(const Light &source, Light &light);
+
+/// The map's own settings, or those of the scene that it uses instead.
+const ShadowMapSettings &settings_in_force(const ShadowMap &map);
 
 /// Frees the computed images, so that the next render with shadows makes or reads them again.
 void free_shadowmap_images(ShadowMap &map);

@@ -248,7 +248,7 @@ void surface_fields(auto &f, auto &s, const std::string &name) {
           BoundedReal{s.edge_opacity, 0, 1}, BoundedReal{s.edge_exponent});
   f.flag(2318, s.edge_enabled);
   f.code(2326, s.shading_model, kModels, tok::PHONG);
-  f.reals(2327, BoundedReal{s.shininess, 0, INT16_MAX}, BoundedReal{s.phong_metal, 0, 1},
+  f.reals(2327, BoundedReal{s.shininess, INT16_MIN, INT16_MAX}, BoundedReal{s.phong_metal, 0, 1},
           BoundedReal{s.blinn_c3, 0, 1}, BoundedReal{s.blinn_refraction},
           BoundedReal{s.blinn_metal, 0, 1});
   optional_block(f, 1006, s.chrome, [](auto &b, auto &chrome) { chrome_fields(b, chrome); });
@@ -276,7 +276,7 @@ bool read_old_packet(BdfReader &file, uint16_t opcode, SurfaceSettings &s) {
   }
   SurfaceSettings unused;
   SurfaceSettings &specular = file.minor_version < 2 ? s : unused;
-  f.reals(2026, BoundedReal{specular.shininess, 0, INT16_MAX},
+  f.reals(2026, BoundedReal{specular.shininess, INT16_MIN, INT16_MAX},
           BoundedReal{specular.phong_metal, 0, 1});
   f.reals(2027, BoundedReal{specular.blinn_c3, 0, 1}, BoundedReal{specular.blinn_refraction},
           BoundedReal{specular.blinn_metal, 0, 1});

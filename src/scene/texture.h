@@ -44,7 +44,7 @@ struct TextureWindow {
   bool operator==(const TextureWindow &) const = default;
 };
 
-struct TextureImage;  // materials/texture_image.h
+struct TextureImage;  // scene/texture_image.h
 /// Mappings of the same file with the same alpha share an image. The last of them frees it.
 using TextureImageRef = std::shared_ptr<TextureImage>;
 
@@ -100,8 +100,7 @@ struct TextureProjection {
   float u_length = 1, v_length = 1, w_length = 1;
 };
 
-// --- the textures of the current scene
-// -------------------------------------------------------------
+// --- the textures of the current scene -----------------------------------------------------------
 
 void init_default_texture();
 

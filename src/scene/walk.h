@@ -57,7 +57,10 @@ bool find_in_tree(const Instance &instance, WalkState &state);
 /// An instance's matrix to the world; its own matrix, and false, when it is not below "world".
 bool get_instance_world_matrix(const Instance &instance, QdMatrix &out);
 
-/// The box around everything that is not hidden; nothing for a scene without geometry.
-std::optional<BoundingBox> worldspace_extents(bool shadow_casters_only = false);
+/// The box around everything that is neither hidden nor left out; nothing for a scene without
+/// geometry.
+std::optional<BoundingBox> worldspace_extents(
+    bool shadow_casters_only = false,
+    const std::function<bool(const Instance &)> &leaves_out = nullptr);
 
 }  // namespace qv

@@ -88,9 +88,7 @@ void set_subdivisions(Code kind, const NumberList &counts) {
 
 void override_filter(const FilterMethod &filter) {
   SceneOptions &o = options();
-  o.filter_override = filter.method;
-  if (filter.pyramid != kNotGiven) o.ewa_pyramid = filter.pyramid != 0;
-  if (filter.clamp != kNotGiven) o.ewa_clamp = to_int<int16_t>(filter.clamp);
+  set_filter(filter, o.filter_override, o.ewa_pyramid, o.ewa_clamp);
 }
 
 void set_ewa_filter(Code kernel, float support, const NumberList &parameters) {

@@ -24,8 +24,7 @@ void add_to_group(Interpreter &script, Code kind, Name entity);
 /// `word` names the operation: `translate`, or `ptranslate` for one in front of the matrix.
 void transform(Code word, Code kind, Name entity, Transformation values);
 
-// --- local axes: a copy, which the end of the command stores
-// ----------------------------------------
+// --- local axes: a copy, which the end of the command stores -------------------------------------
 
 struct AxesDraft : Draft {
   explicit AxesDraft(HierarchyNode &node) : node(node), axes(node.axes) {}
@@ -38,8 +37,7 @@ inline QdAxes &local_axes(Interpreter &script) {
 }
 void set_local_axes(Interpreter &script);
 
-// --- an instance, which each setting changes at once
-// -------------------------------------------------
+// --- an instance, which each setting changes at once ---------------------------------------------
 
 struct InstanceDraft : Draft {
   explicit InstanceDraft(Instance &instance) : instance(instance) {}

@@ -33,11 +33,7 @@ void set_texture_image(Interpreter &script, Code type, Name file) {
 
 void set_texture_filter(Interpreter &script, const FilterMethod &filter) {
   ImageMapping &mapping = edited_mapping(script);
-  mapping.sampling = filter.method;
-  if (filter.pyramid != kNotGiven) mapping.ewa_pyramid = filter.pyramid != 0;
-  if (filter.clamp != kNotGiven) {
-    mapping.ewa_clamp = static_cast<int16_t>(std::min(filter.clamp, INT16_MAX));
-  }
+  set_filter(filter, mapping.sampling, mapping.ewa_pyramid, mapping.ewa_clamp);
 }
 
 void set_key_tolerance(Interpreter &script, const QdVector &tolerance) {

@@ -12,15 +12,19 @@
 namespace qv {
 namespace {
 
-/// Sets a flag and restores it on every way out.
+/// Sets a flag of a scene's script and restores it on every way out. A host may reset the library
+/// before it leaves a fatal report: then the flag has gone with its scene.
 class ScopedFlag {
  public:
-  explicit ScopedFlag(bool &flag) : flag_(flag) { flag_ = true; }
-  ~ScopedFlag() { flag_ = false; }
+  ScopedFlag(const Scene &scene, bool &flag) : scene_id_(scene.id), flag_(flag) { flag_ = true; }
+  ~ScopedFlag() {
+    if (scene_exists(scene_id_)) flag_ = false;
+  }
   ScopedFlag(const ScopedFlag &) = delete;
   ScopedFlag &operator=(const ScopedFlag &) = delete;
 
  private:
+  const int32_t scene_id_;
   bool &flag_;
 };
 
@@ -57,11 +61,16 @@ QdInt Interpreter::run(bool of_file) {
   listing_ = true;
   prompt_length_ = 0;
   end_status_ = 0;
-  const ScopedFlag mark(running_);
+  bool had_errors = false;  // a report from outside the files clears the count
+  const ScopedFlag mark(scene_, running_);
   for (;;) {
     clean_up();
+    const int level = input_.open_files();
     const int result = parse_command();
     input_.end_command();
+    if (scene_.script.error_count > 0) had_errors = true;
+    // A file that has ended has prompted with lines of its own.
+    if (input_.open_files() < level) last_prompted_line_ = input_.line() - 1;
     if (!in_file()) listing_ = true;
     if (end_status_ != 0 || !running_) break;
     if (result != kEndOfInput || !of_file) call_host(1, nullptr);
@@ -69,14 +78,14 @@ QdInt Interpreter::run(bool of_file) {
   }
   clean_up();
   if (end_status_ != 0) return end_status_;
-  return scene_.script.error_count > 0 ? QV_SCRIPT_ERRORS : QV_SCRIPT_DONE;
+  return had_errors ? QV_SCRIPT_ERRORS : QV_SCRIPT_DONE;
 }
 
 int Interpreter::parse_command() {
   first_level_ = input_.open_files();
   draft_.reset();  // of a command that the host has left by a jump
   scanner_.forget_texts();
-  const ScopedFlag mark(scene_.script.parsing);
+  const ScopedFlag mark(scene_, scene_.script.parsing);
   const int result = script_parse(*this);
   draft_.reset();
   abandon_definition();  // at once, while reports still name the place
@@ -142,7 +151,7 @@ void Interpreter::call_host(uint16_t kind, const char *text) {
   callback_(&info, &answer);
   if (answer == 0 || !running_) return;
 
-  const ScopedFlag mark(aborting_);
+  const ScopedFlag mark(scene_, aborting_);
   abandon_definition();
   clean_up();
   abort();
@@ -189,6 +198,10 @@ void recover_from_error() {
 
 bool send_to_script_callback(const char *text) {
   return g_scene && g_scene->interpreter && g_scene->interpreter->send(text);
+}
+
+bool script_runs() {
+  return g_scene && g_scene->interpreter && g_scene->interpreter->running();
 }
 
 void list_variables() {

@@ -121,6 +121,7 @@ void abort_script_files();
 void recover_from_error();
 /// False when the host has no callback.
 bool send_to_script_callback(const char *text);
+bool script_runs();
 void list_variables();
 
 }  // namespace qv

@@ -168,4 +168,10 @@ void set_oversample(int16_t &x, int16_t &y, int32_t new_x, int32_t new_y) {
   y = to_short(new_y);
 }
 
+void set_filter(const FilterMethod &filter, Code &method, bool &pyramid, int16_t &clamp) {
+  method = filter.method;
+  if (filter.pyramid != kNotGiven) pyramid = filter.pyramid != 0;
+  if (filter.clamp != kNotGiven) clamp = to_short(filter.clamp);
+}
+
 }  // namespace qv

@@ -35,5 +35,7 @@ QvRgba model_colour(Code model, const QvRgba &terms);
 void set_automap(Interpreter &script, Code setting, int32_t value);
 /// Stores the samples in a pixel, across and down, unless one is below 1.
 void set_oversample(int16_t &x, int16_t &y, int32_t new_x, int32_t new_y);
+/// Stores how a texture is sampled; numbers that are not given stay.
+void set_filter(const FilterMethod &filter, Code &method, bool &pyramid, int16_t &clamp);
 
 }  // namespace qv

@@ -10,7 +10,7 @@ namespace qv {
 
 ScanlineMethod::ScanlineMethod(RenderPass &pass, int columns, int rows)
     : RenderMethod(pass), spans_(pass, columns, rows) {
-  if (!g_scene->quiet) report(Severity::info, "INFO_ZSCAN_ACCUM", "StartZScanline()");
+  if (!pass_.is_quiet()) report(Severity::info, "INFO_ZSCAN_ACCUM", "StartZScanline()");
 }
 
 void ScanlineMethod::polygon(const ScreenPolygon &polygon) {
@@ -18,9 +18,9 @@ void ScanlineMethod::polygon(const ScreenPolygon &polygon) {
 }
 
 void ScanlineMethod::finish() {
-  if (!g_scene->quiet) report(Severity::info, "INFO_ZSCAN_SORT", "Hidden()");
+  if (!pass_.is_quiet()) report(Severity::info, "INFO_ZSCAN_SORT", "Hidden()");
   std::ranges::stable_sort(deferred_, std::greater{}, &Deferred::row);
-  if (!g_scene->quiet) {
+  if (!pass_.is_quiet()) {
     report(Severity::info, "INFO_BEGIN_ZSCAN", "Hidden()", spans_.polygon_count, spans_.edge_count,
            spans_.vertex_count);
   }
@@ -69,7 +69,7 @@ bool ScanlineMethod::defer(Primitive &primitive, const BoundingBox &box) {
 void ScanlineMethod::render_deferred(int row) {
   while (next_deferred_ < deferred_.size() && deferred_[next_deferred_].row >= row) {
     const Deferred &next = deferred_[next_deferred_++];
-    if (!g_scene->quiet) {
+    if (!pass_.is_quiet()) {
       report(Severity::info, "INFO_PREPROCESS_INST", "Render_Primitive()",
              next.context.place->instance->name, spans_.polygon_count);
     }

@@ -25,9 +25,11 @@ void RowSweep::draw(int row, std::span<const ScanSpan> spans, QvRgba *pixels) {
       to = std::max(x, next->left);
       changes = false;
     }
+    if (pile_size_ > 0) open_[pile_size_ - 1].come_to(to);
     for (; next != spans.end() && next->left <= to; ++next) {
-      const OpenSpan &span = open_.emplace_back(open(*next));
-      if (!is_hidden(span, to)) {
+      OpenSpan &span = open_.emplace_back(open(*next));
+      span.come_to(to);
+      if (!is_hidden(span)) {
         changes = true;
       } else if (const OpenSpan &last = open_[pile_size_ - 1]; span.stays_behind(last)) {
         open_.pop_back();
@@ -56,27 +58,28 @@ RowSweep::OpenSpan RowSweep::open(const ScanSpan &span) const {
 
 // --- the pile ------------------------------------------------------------------------------------
 
-bool RowSweep::is_hidden(const OpenSpan &span, float x) const {
+bool RowSweep::is_hidden(const OpenSpan &span) const {
   if (pile_size_ == 0) return false;
   const OpenSpan &last = open_[pile_size_ - 1];
-  return last.hides && !span.is_before(last, x);
+  return last.hides && !span.is_before(last);
 }
 
-float RowSweep::OpenSpan::overtakes(const OpenSpan &other, float x, float end) const {
+inline float RowSweep::OpenSpan::overtakes(const OpenSpan &other, float x, float end) const {
+  const float approach = other.slope - slope;
+  const float gap = here - other.here - order.lead(other.order);
+  // One branch for both: which of them holds is anyone's guess.
+  if ((approach <= 0) | (gap >= approach * (end - x))) return end;
   // Rounding must not keep the sweep at one place, also not far out in a wide image.
   const float shortest = std::max(1.0f / 64, x * 0x1p-22f);
-  const float approach = other.slope - slope;
-  if (approach <= 0) return end;
-  const float gap = depth_at(x) - other.depth_at(x) - order.lead(other.order);
-  if (gap >= approach * (end - x)) return end;
   return std::min(x + std::max(gap / approach, shortest), end);
 }
 
 /// Finds the pile that shows at x. Answers where it ends.
 float RowSweep::find_pile(float x) {
   std::erase_if(open_, [&](const OpenSpan &span) { return span.right <= x; });
-  const size_t seen_through = bring_pile_forward(x);
-  sort_pile(seen_through, x);
+  for (OpenSpan &span : open_) span.come_to(x);
+  const size_t seen_through = bring_pile_forward();
+  sort_pile(seen_through);
   pile_size_ = std::min(seen_through + 1, open_.size());
   float end = FLT_MAX;
   for (size_t i = 0; i < pile_size_; ++i) {
@@ -96,31 +99,31 @@ float RowSweep::find_pile(float x) {
 
 /// Puts what is before the nearest span that hides the rest first, in the order that it had, and
 /// then that span. Answers how many are before it.
-size_t RowSweep::bring_pile_forward(float x) {
+size_t RowSweep::bring_pile_forward() {
   OpenSpan *hiding = nullptr;
   for (OpenSpan &span : open_) {
-    if (span.hides && (!hiding || span.is_before(*hiding, x))) hiding = &span;
+    if (span.hides && (!hiding || span.is_before(*hiding))) hiding = &span;
   }
   if (!hiding) return open_.size();
   OpenSpan &last = open_.back();
   std::swap(*hiding, last);
   size_t count = 0;
   for (size_t i = 0; i + 1 < open_.size(); ++i) {
-    if (!open_[i].hides && open_[i].is_before(last, x)) std::swap(open_[i], open_[count++]);
+    if (!open_[i].hides && open_[i].is_before(last)) std::swap(open_[i], open_[count++]);
   }
   std::swap(open_[count], last);
   return count;
 }
 
 /// From place to place the order hardly changes.
-void RowSweep::sort_pile(size_t count, float x) {
+void RowSweep::sort_pile(size_t count) {
   for (size_t i = 1; i < count; ++i) {
-    if (!open_[i].is_before(open_[i - 1], x)) continue;
+    if (!open_[i].is_before(open_[i - 1])) continue;
     const OpenSpan span = open_[i];
     size_t place = i;
     do {
       open_[place] = open_[place - 1];
-    } while (--place > 0 && span.is_before(open_[place - 1], x));
+    } while (--place > 0 && span.is_before(open_[place - 1]));
     open_[place] = span;
   }
 }
@@ -153,8 +156,8 @@ uint32_t RowSweep::add_share(OpenSpan &span, float from, float to, uint32_t behi
   }
   uint32_t light = kNone;
   if (!span.hides) {
-    light = static_cast<uint32_t>(light_.size());
-    light_.resize(light_.size() + end - first);
+    light = light_count_;
+    light_count_ += end - first;
   }
   shares_.push_back({span.piece, from, to, behind, light});
   return static_cast<uint32_t>(shares_.size() - 1);
@@ -164,6 +167,7 @@ uint32_t RowSweep::add_share(OpenSpan &span, float from, float to, uint32_t behi
 void RowSweep::add_up(QvRgba *pixels) {
   constexpr float kDark = 1e-12f;  // less is nothing, and denormal numbers are slow
   shader_.shade();
+  if (light_.size() < light_count_) light_.resize(2 * light_count_);
   for (const Share &share : shares_) {
     const int first = static_cast<int>(share.from), end = round_up(share.to);
     const QvRgba *colours = shader_.colours(share.piece, first);
@@ -196,7 +200,7 @@ void RowSweep::add_up(QvRgba *pixels) {
   }
   shader_.clear();
   shares_.clear();
-  light_.clear();
+  light_count_ = 0;
   for (OpenSpan &span : open_) span.piece = kNone;
 }
 

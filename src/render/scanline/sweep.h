@@ -25,22 +25,28 @@ class RowSweep {
     const ScanSpan *span;
     float left, right;
     float depth, slope;  ///< at the left, and per column
+    float here = 0;      ///< the depth at the place that it has come to
     DepthOrder order;
     bool hides;
     // Those of its samples that are being collected.
     uint32_t piece = kNone;
     int piece_end = 0;
 
-    float depth_at(float x) const { return depth + (x - left) * slope; }
-    bool is_before(const OpenSpan &other, float x) const {
-      return order.is_before(depth_at(x), other.order, other.depth_at(x));
+    void come_to(float x) { here = depth_at(x); }
+    /// Where both have come to the same place.
+    bool is_before(const OpenSpan &other) const {
+      return order.is_before(here, other.order, other.here);
     }
     /// Whether the span, behind another one, is so up to its end.
     bool stays_behind(const OpenSpan &other) const {
-      return right <= other.right && !is_before(other, right);
+      return right <= other.right &&
+             !order.is_before(depth_at(right), other.order, other.depth_at(right));
     }
     /// Where the span, behind another one at x, comes before it, if that is not after `end`.
     float overtakes(const OpenSpan &other, float x, float end) const;
+
+   private:
+    float depth_at(float x) const { return depth + (x - left) * slope; }
   };
   /// What shows of a span between two places.
   struct Share {
@@ -52,9 +58,9 @@ class RowSweep {
 
   OpenSpan open(const ScanSpan &span) const;
   float find_pile(float x);
-  size_t bring_pile_forward(float x);
-  void sort_pile(size_t count, float x);
-  bool is_hidden(const OpenSpan &span, float x) const;
+  size_t bring_pile_forward();
+  void sort_pile(size_t count);
+  bool is_hidden(const OpenSpan &span) const;
   void draw_pile(float from, float to, QvRgba *pixels);
   uint32_t add_share(OpenSpan &span, float from, float to, uint32_t behind);
   void add_up(QvRgba *pixels);
@@ -71,6 +77,7 @@ class RowSweep {
 
   vec<Share> shares_;
   vec<float> light_;
+  uint32_t light_count_ = 0;  ///< of those that the shares use
 };
 
 }  // namespace qv

@@ -18,7 +18,7 @@ object_item:
       make_rotate_matrix(next_transform(script), $3, $5, false);
     }
   | ROTATE3D '(' number ',' point ',' point ')' ';' {
-      make_rotate3d_matrix(next_transform(script), $3, $5, $7, false);
+      make_rotate3d_matrix(next_transform(script), $3, $7, $5, false);
     }
   | SURFACE '=' handle ';' { switch_surface(script, $3); }
   | read_command

@@ -1,0 +1,123 @@
+#include "render/pick_aim.h"
+
+#include <algorithm>
+#include <cfloat>
+
+#include "scene/scene.h"
+
+namespace qv {
+namespace {
+
+/// Hits that are nearer than this are at the ray's start.
+constexpr float kAtStart = 0.001f;
+
+float world_distance(float distance, const PickRay::Local &ray) {
+  const float world = distance / ray.scale;
+  return world < kAtStart ? 0 : world;
+}
+
+}  // namespace
+
+std::optional<PickRay::Local> PickRay::into(const QdMatrix &to_world) const {
+  QdMatrix inverse;
+  if (!matrix_invert(to_world, inverse)) return std::nullopt;
+  Local local = {transform_position(origin, inverse),
+                 xyz(transform_point({direction.x, direction.y, direction.z, 0}, inverse)), 1};
+  local.scale = std::hypot(local.direction.x, local.direction.y, local.direction.z);
+  if (!(local.scale > 0) || !std::isfinite(local.scale)) return std::nullopt;
+  local.direction = local.direction * (1 / local.scale);
+  return local;
+}
+
+std::optional<float> distance_to(const BoundingBox &box, const PickRay::Local &ray) {
+  QdVector hit;
+  float distance = FLT_MAX;
+  if (!ray_box_intersection(box.minimum, box.maximum, ray.origin, ray.direction, hit, distance)) {
+    return std::nullopt;
+  }
+  return world_distance(distance, ray);
+}
+
+std::optional<PolygonHit> first_polygon(const Mesh &mesh, const PickRay::Local &ray) {
+  QdVector hit;
+  float distance = 0;
+  const int32_t found = mesh_ray_hit(mesh, ray.origin, ray.direction, hit, distance);
+  if (!found) return std::nullopt;
+  return PolygonHit{found - 1, world_distance(distance, ray)};
+}
+
+bool PickWindow::look_through(const Camera &camera, float image_aspect,
+                              std::span<const float, 4> corners) {
+  Camera::Settings settings = camera.settings;
+  const FormScale scale = compute_camera_form_scale(settings, image_aspect);
+  const float whole_x = settings.window_width * scale.x, whole_y = settings.window_height * scale.y;
+  width_ = std::abs(corners[2] - corners[0]) * whole_x;
+  height_ = std::abs(corners[3] - corners[1]) * whole_y;
+  centre_ = {((corners[0] + corners[2]) / 2 - 0.5f) * whole_x,
+             ((corners[1] + corners[3]) / 2 - 0.5f) * whole_y, settings.window_distance};
+  perspective_ = settings.projection == tok::PERSPECTIVE;
+
+  // The window comes to the middle of the view.
+  CameraJitter &jitter = require_jitter(settings);
+  jitter.window_x -= centre_.x;
+  jitter.window_y -= centre_.y;
+  constexpr float kHither = 0.1f;
+  volume_.set_window(perspective_, settings.window_distance, width_, height_, kHither, FLT_MAX);
+  return view_.look_through(PlacedCamera(camera.name, settings, Follow::path),
+                            SizeRules(g_scene->opt, settings).decide(), Follow::path);
+}
+
+PickRay PickWindow::centre_ray() const {
+  PickRay ray;
+  ray.origin = transform_position({0, 0, 0}, view_.eye_to_world);
+  ray.direction = transform_position({0, 0, centre_.z}, view_.eye_to_world) - ray.origin;
+  vector_normalize_length(ray.direction);
+  return ray;
+}
+
+bool PickWindow::reaches_in(std::vector<QvPoint> &polygon) {
+  volume_.clip(polygon);
+  return !polygon.empty();
+}
+
+Inside PickWindow::place_of(const BoundingBox &box, const QdMatrix &to_world) {
+  const QdMatrix to_eye = matrix_multiply(to_world, view_.world_to_eye);
+  const Inside place = volume_.place_of(box, to_eye);
+  if (place != Inside::partly) return place;
+  // The volume never ends, so a box can't hold it: what is in both reaches in through a face.
+  std::array<QvPoint, 8> corners = bbox_to_corners(box);
+  transform_points(corners, to_eye);
+  constexpr int kFaces[6][4] = {{0, 3, 4, 7}, {1, 2, 5, 6}, {0, 3, 2, 5},
+                                {1, 4, 7, 6}, {0, 5, 6, 7}, {1, 2, 3, 4}};
+  const bool meets = std::ranges::any_of(kFaces, [&](const int(&face)[4]) {
+    polygon_ = {corners[face[0]], corners[face[1]], corners[face[2]], corners[face[3]]};
+    return reaches_in(polygon_);
+  });
+  return meets ? Inside::partly : Inside::outside;
+}
+
+void PickWindow::for_each_polygon(const Mesh &mesh, const QdMatrix &to_world, bool wholly,
+                                  const std::function<void(int32_t)> &use) {
+  const QdMatrix to_eye = matrix_multiply(to_world, view_.world_to_eye);
+  const vec<QdVector> &vertices = mesh[kVertices].data;
+  points_.resize(vertices.size());
+  beyond_.resize(vertices.size());
+  for (size_t i = 0; i < vertices.size(); ++i) {
+    points_[i] = transform_point(vector_to_point(vertices[i]), to_eye);
+    beyond_[i] = volume_.crossed_planes({&points_[i], 1}).planes;
+  }
+  for (const MeshPolygon polygon : mesh.polygons()) {
+    if (polygon.size < 3) continue;
+    unsigned any = 0, all = ~0u;
+    polygon_.clear();
+    for (const int32_t corner : mesh.corners(kVertices, polygon)) {
+      if (corner == kHoleMarker) break;
+      any |= beyond_[corner - 1];
+      all &= beyond_[corner - 1];
+      polygon_.push_back(points_[corner - 1]);
+    }
+    if (!any || (!wholly && !all && reaches_in(polygon_))) use(polygon.number);
+  }
+}
+
+}  // namespace qv

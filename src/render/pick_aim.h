@@ -1,0 +1,69 @@
+// What a pick aims with: a ray, or a window in the view of a camera.
+#pragma once
+
+#include <optional>
+#include <span>
+
+#include "geometry/mesh.h"
+#include "render/clip.h"
+
+namespace qv {
+
+/// A ray in the world.
+class PickRay {
+ public:
+  QdVector origin = {}, direction = {};  ///< unit length
+
+  /// The ray as it runs in the space of an instance or a primitive.
+  struct Local {
+    QdVector origin, direction;
+    float scale;  ///< units there for one of the world
+  };
+  /// Nothing for a space that is squeezed flat.
+  std::optional<Local> into(const QdMatrix &to_world) const;
+};
+
+/// How far away in the world the ray meets a box; nothing when it misses.
+std::optional<float> distance_to(const BoundingBox &box, const PickRay::Local &ray);
+
+struct PolygonHit {
+  int32_t number;  ///< of the polygon, from 0
+  float distance;  ///< in the world
+};
+/// The polygon that a ray meets first.
+std::optional<PolygonHit> first_polygon(const Mesh &mesh, const PickRay::Local &ray);
+
+/// A window that a camera shows, with the volume behind it.
+class PickWindow {
+ public:
+  /// A part of the picture from x0, y0 to x1, y1, as fractions of its size. False after a report
+  /// when the camera sees nothing.
+  bool look_through(const Camera &camera, float image_aspect, std::span<const float, 4> corners);
+
+  /// True when the window is too thin to hold anything.
+  bool is_point() const { return !(width_ >= kThinnest && height_ >= kThinnest); }
+  /// The ray from the eye through the window's centre.
+  PickRay centre_ray() const;
+
+  Inside place_of(const BoundingBox &box, const QdMatrix &to_world);
+  /// Calls use(number) for the polygons that lie in the window, or with `wholly` those that lie in
+  /// it altogether.
+  void for_each_polygon(const Mesh &mesh, const QdMatrix &to_world, bool wholly,
+                        const std::function<void(int32_t)> &use);
+
+ private:
+  static constexpr float kThinnest = 0.01f;  ///< in units of the camera's window
+
+  /// Clips the polygon.
+  bool reaches_in(std::vector<QvPoint> &polygon);
+
+  View view_;
+  ViewVolume volume_;
+  bool perspective_ = true;
+  QdVector centre_ = {};  ///< in eye space
+  float width_ = 0, height_ = 0;
+  std::vector<QvPoint> polygon_, points_;  // scratch
+  std::vector<unsigned> beyond_;
+};
+
+}  // namespace qv

@@ -1,0 +1,341 @@
+// Shadows in pictures: where they fall, what throws them, and their way through map files.
+#include <cmath>
+#include <fstream>
+#include <functional>
+
+#include "render/pass.h"
+#include "render/render.h"
+#include "render/shadow_map.h"
+#include "scene/scene.h"
+#include "support.h"
+
+using namespace qv;
+
+namespace {
+
+constexpr int kSize = 160;
+constexpr float kHalfWorld = 8;  ///< the picture reaches from -8 to 8
+
+/// The red of the last picture.
+std::vector<float> g_picture;
+
+QdShort take_row(QvRenderState *, const QvScanlineInfo *line) {
+  for (int x = 0; x < line->count; ++x) {
+    g_picture[line->row * kSize + x] = line->colour_line[line->constant ? 0 : x].r;
+  }
+  return 0;
+}
+
+QdShort do_nothing(QvRenderState *) {
+  return 0;
+}
+
+QdInt g_answer = 0;
+int g_questions = 0;
+void answer_question(const QvUserConfirmRequest *request, QdInt *answer) {
+  EXPECT_EQ(request->type, 2);
+  ++g_questions;
+  *answer = g_answer;
+}
+
+int g_calls_left = 0;
+void abort_later(QvUserInterruptInfo *, QdInt *answer) {
+  *answer = g_calls_left-- == 0;
+}
+
+template <class T>
+const T *at(const T &value) {
+  return &value;
+}
+
+/// A white floor, seen from above, on which things stand.
+class ShadowsTest : public LibraryTest {
+ protected:
+  ShadowsTest() {
+    Qv_Output_Driver("host", qk_userdefined, "host", qk_od_fn_initialize, do_nothing,
+                     qk_od_fn_close, do_nothing, qk_od_fn_outputscanline, take_row, CMDEND);
+    Qv_Set_User_Confirmation_Handler(answer_question);
+    g_answer = g_questions = 0;
+    g_scene->quiet = true;
+    opt.resolution_x = opt.resolution_y = kSize;
+    Camera::Settings &camera = g_scene->active_camera->settings;
+    camera.projection = tok::ORTHOGRAPHIC;
+    camera.window_width = camera.window_height = 2 * kHalfWorld;
+    camera.look_from = {0, 50, 0};
+    camera.look_at = {0, 0, 0};
+    camera.look_up = {0, 0, -1};
+
+    Qv_Surface("chalk", qk_color, qk_rgb, at(QdColor{1, 1, 1}), CMDSEP, qk_shadingcoeffs,
+               qk_ambient, at(0.0f), qk_diffuse, at(1.0f), qk_specular, at(0.0f), CMDEND);
+    define("stage", [] {
+      Qv_Primitive(qk_rectangle, qk_width, at(40.0f), CMDSEP, qk_length, at(40.0f), CMDEND);
+    });
+    define("ball", [] {
+      Qv_Primitive(qk_sphere, qk_radius, at(1.0f), CMDSEP, qk_usubdiv, at(64), CMDSEP, qk_vsubdiv,
+                   at(32), CMDEND);
+    });
+    define("block", [] {
+      Qv_Primitive(qk_box, qk_width, at(2.0f), CMDSEP, qk_height, at(4.0f), CMDSEP, qk_length,
+                   at(2.0f), CMDEND);
+    });
+    place("stage", "floor", {0, 0, 0});
+  }
+  ~ShadowsTest() override {
+    Qv_Set_User_Interrupt_Handler(nullptr);
+    Qv_Set_User_Confirmation_Handler(nullptr);
+  }
+
+  static void define(const char *object, const std::function<void()> &primitives) {
+    Qv_Object_Define(object, CMDEND);
+    primitives();
+    Qv_Object_End(CMDEND);
+  }
+  static Instance &place(const char *object, const char *name, QdVector where) {
+    Qv_Add_Instance(qk_instance, name, qk_object, object, CMDEND);
+    Qv_Transform(qk_instance, name, qk_postmultiply, qk_translate, &where, CMDEND);
+    Qv_Surfacelink(qk_surface, "chalk", qk_instance, name, CMDEND);
+    Qv_Attach(qk_instance, name, qk_instance, "world", CMDEND);
+    return *g_scene->instances.find(name);
+  }
+  static Light &shine(const char *name, QdToken model, QdVector from, QdVector towards = {}) {
+    Qv_Light(name, qk_model, model, CMDSEP, qk_shinefrom, &from, CMDSEP, qk_shineat, &towards,
+             CMDSEP, qk_cutoff, at(40.0f), CMDSEP, qk_distance, at(1000.0f), CMDSEP, qk_dropoff,
+             at(1), CMDSEP, qk_shadowmap, "default", qk_enabled, qk_on, CMDEND);
+    return *g_scene->lights.find(name);
+  }
+
+  static const std::vector<float> &render() {
+    g_picture.assign(kSize * kSize, -1);
+    Qv_Render(CMDEND);
+    return g_picture;
+  }
+  /// The point of the floor that a pixel shows.
+  static QdVector floor_at(int x, int y) {
+    const auto place = [](int i) {
+      return ((static_cast<float>(i) + 0.5f) / kSize * 2 - 1) * kHalfWorld;
+    };
+    return {place(x), 0, place(y)};
+  }
+  /// The brightness of the last picture there.
+  static float brightness(float x, float z) {
+    const auto pixel = [](float at) { return static_cast<int>((at / kHalfWorld + 1) * kSize / 2); };
+    return g_picture.at(pixel(z) * kSize + pixel(x));
+  }
+  static bool is_dark(float x, float z) { return brightness(x, z) < 0.05f; }
+
+  SceneOptions &opt = g_scene->opt;
+};
+
+/// How far the way from a point to a light passes from a place.
+float distance_from_ray(const QdVector &point, const QdVector &to_light, const QdVector &place) {
+  const QdVector offset = place - point;
+  const float along = dot(offset, to_light) / std::sqrt(dot(to_light, to_light));
+  return std::sqrt(std::max(dot(offset, offset) - along * along, 0.0f));
+}
+
+}  // namespace
+
+TEST_F(ShadowsTest, BallsThrowShadowsWhereGeometryPredicts) {
+  const QdVector ball = {-1, 2.5f, 0.5f};
+  place("ball", "ball", ball);
+  const struct {
+    QdToken model;
+    QdVector from;
+  } lights[] = {{qk_spot, {-6, 9, 2}},
+                {qk_point, {-6, 9, 2}},
+                {qk_direction, {-3, 4, 1}},
+                {qk_direction, {0, 1, 0.1f}}};
+  for (const auto &[model, from] : lights) {
+    shine("lamp", model, from, ball);
+    for (const Code method : {tok::ZSCANLINE, tok::ZBUFFER, tok::PAINTERS}) {
+      opt.render_level = method;
+      render();
+      int wrong = 0, dark = 0, lit = 0;
+      for (int y = 0; y < kSize; ++y) {
+        for (int x = 0; x < kSize; ++x) {
+          const QdVector point = floor_at(x, y);
+          if (distance_from_ray(point, {0, 1, 0}, ball) < 1.1f) continue;  // the ball hides it
+          const QdVector to_light = model == qk_direction ? from : from - point;
+          if (model == qk_spot && distance_from_ray(ball, to_light, point) > 5)
+            continue;  // no cone
+          const float distance = distance_from_ray(point, to_light, ball);
+          const float bright = g_picture[y * kSize + x];
+          if (distance < 0.85f) {
+            ++dark;
+            wrong += bright > 0.02f;
+          } else if (distance > 1.15f) {
+            ++lit;
+            wrong += bright < 0.2f;
+          }
+        }
+      }
+      EXPECT_EQ(wrong, 0) << &from - &lights[0].from << " " << method;
+      EXPECT_TRUE(dark > 150 || from.x == 0);
+      EXPECT_GT(lit, 5000);
+    }
+    Qv_Remove(qk_light, "lamp", CMDEND);
+  }
+  EXPECT_EQ(reports(), "");
+}
+
+TEST_F(ShadowsTest, BlocksStandOnTheirShadows) {
+  place("block", "block", {0, 2, 0});
+  shine("sun", qk_direction, {-2, 2, 0.5f});
+  render();
+  // Not even at the foot does light come through, and the lit top is even.
+  for (float x = 1.1f; x < 4.5f; x += 0.1f) EXPECT_TRUE(is_dark(x, -0.25f * x)) << x;
+  const float top = brightness(0, 0);
+  EXPECT_GT(top, 0.5f);
+  for (float x = -0.9f; x < 0.95f; x += 0.1f) {
+    for (float z = -0.9f; z < 0.95f; z += 0.1f) EXPECT_EQ(brightness(x, z), top) << x << " " << z;
+  }
+}
+
+TEST_F(ShadowsTest, EdgesAreAsSoftAsTheSettingsSay) {
+  place("block", "block", {0, 2, 0});
+  shine("sun", qk_direction, {-2, 2, 0});
+  const auto soft_pixels = [&](float factor) {
+    Qv_Light("sun", qk_shadowmap, "default", qk_useglobalvalues, qk_enabled, qk_off, qk_resfactor,
+             &factor, qk_numsamples, at(100), CMDEND);
+    render();
+    const float lit = brightness(-6, 0);
+    return std::ranges::count_if(
+        g_picture, [&](float bright) { return bright > 0.1f * lit && bright < 0.9f * lit; });
+  };
+  const auto hard = soft_pixels(1), soft = soft_pixels(10);
+  EXPECT_GT(soft, 3 * hard);
+  EXPECT_TRUE(is_dark(3, 0));
+  EXPECT_EQ(reports(), "");
+}
+
+TEST_F(ShadowsTest, ThingsAndSettingsDecideWhoThrowsThem) {
+  Instance &block = place("block", "block", {0, 2, 0});
+  Instance &floor = *g_scene->instances.find("floor");
+  Light &sun = shine("sun", qk_direction, {-2, 2, 0});
+  Qv_Surface("catcher", qk_shadowcatcher, qk_enabled, qk_on, CMDEND);
+  Surface *chalk = g_scene->surfaces.find("chalk");
+  const struct {
+    const char *what;
+    std::function<void(bool)> change;
+  } cases[] = {
+      {"hidden", [&](bool on) { block.hidden = on; }},
+      {"casts none", [&](bool on) { block.casts_shadows = !on; }},
+      {"receives none", [&](bool on) { floor.shadowed = !on; }},
+      {"map off", [&](bool on) { sun.shadow_maps.front().enabled = !on; }},
+      {"shadows off", [&](bool on) { opt.shadows = !on; }},
+      {"catches only",
+       [&](bool on) { block.surface = on ? g_scene->surfaces.find("catcher") : chalk; }},
+  };
+  for (const auto &c : cases) {
+    render();
+    EXPECT_TRUE(is_dark(3, 0)) << c.what;
+    c.change(true);
+    render();
+    EXPECT_GT(brightness(3, 0), 0.5f) << c.what;
+    c.change(false);
+  }
+  // A second light leaves half of it.
+  shine("other", qk_direction, {2, 2, 0});
+  render();
+  EXPECT_NEAR(brightness(3, 0), 0.707f, 0.02f);
+  EXPECT_NEAR(brightness(-3, 0), 0.707f, 0.02f);
+}
+
+TEST_F(ShadowsTest, FineMeshesThrowThemToo) {
+  // Its polygons are smaller than the map's pixels.
+  define("pearl", [] {
+    Qv_Primitive(qk_sphere, qk_radius, at(1.0f), CMDSEP, qk_usubdiv, at(700), CMDSEP, qk_vsubdiv,
+                 at(350), CMDEND);
+  });
+  place("pearl", "pearl", {0, 3, 0});
+  Light &lamp = shine("lamp", qk_point, {-6, 9, 0});
+  lamp.shadow_maps.front().use_global_values = false;
+  lamp.shadow_maps.front().params.resolution = 128;
+  render();
+  EXPECT_TRUE(is_dark(3, 0));
+  EXPECT_GT(brightness(3, 3), 0.2f);
+}
+
+TEST_F(ShadowsTest, MapsFromFilesGiveTheSamePicture) {
+  place("ball", "ball", {0, 2, 0});
+  Light &lamp = shine("lamp", qk_point, {-5, 7, 1});
+  const std::string file = path("lamp.map");
+  Qv_Light("lamp", qk_shadowmap, "default", qk_shadowmapfilename, file.c_str(), CMDEND);
+  const std::vector<float> made = render();
+  ASSERT_TRUE(is_dark(2, -0.3f));
+
+  g_answer = 1;  // no new maps
+  Qv_Flush(qk_shadowmaps, CMDEND);
+  EXPECT_EQ(render(), made);
+  EXPECT_EQ(reports(), "");
+
+  // Damaged files are refused, and the light then throws no shadow.
+  std::ifstream stream(file, std::ios::binary);
+  const std::string whole((std::istreambuf_iterator<char>(stream)), {});
+  std::string foreign = whole;
+  foreign[0] = 'x';
+  std::string too_wide = whole;
+  too_wide[12 + 2] = 100;  // tiles across
+  for (const std::string &bytes :
+       {whole.substr(0, 1), whole.substr(0, 100), whole.substr(0, whole.size() - 5), foreign,
+        too_wide, std::string(5000, '\xff')}) {
+    std::ofstream(file, std::ios::binary) << bytes;
+    Qv_Flush(qk_shadowmaps, CMDEND);
+    render();
+    EXPECT_FALSE(is_dark(2, -0.3f));
+    EXPECT_FALSE(lamp.shadow_maps.front().generated);
+    const std::string label = reports();
+    EXPECT_TRUE(label == "ERR_FILE_READ" || label == "ERR_SM_MAGIC_NUM") << label;
+    render();
+    EXPECT_EQ(reports(), "");  // it is not tried again
+  }
+}
+
+TEST_F(ShadowsTest, TheHostIsAskedOnce) {
+  place("block", "block", {0, 2, 0});
+  shine("sun", qk_direction, {-2, 2, 0});
+  shine("other", qk_direction, {-2, 2, 0.1f});
+  g_answer = 1;
+  render();
+  EXPECT_EQ(g_questions, 1);
+  EXPECT_FALSE(is_dark(3, 0));
+  g_answer = 0;
+  render();
+  EXPECT_EQ(g_questions, 2);
+  EXPECT_TRUE(is_dark(3, 0));
+  g_answer = 2;
+  render();
+  EXPECT_FALSE(opt.shadows);
+  EXPECT_FALSE(is_dark(3, 0));
+  render();
+  EXPECT_EQ(g_questions, 3);
+  opt.shadows = true;
+  g_answer = 4;
+  EXPECT_THROW(render(), FatalReport);
+  g_answer = 0;
+  render();
+  EXPECT_TRUE(is_dark(3, 0));
+}
+
+TEST_F(ShadowsTest, AfterAnAbortTheNextPictureIsRight) {
+  place("ball", "ball", {0, 2, 0});
+  shine("lamp", qk_point, {-5, 7, 1});
+  shine("sun", qk_direction, {-2, 2, 0});
+  const std::vector<float> whole = render();
+  int aborted = 0;
+  for (int calls = 0;; calls += 7) {
+    g_calls_left = calls;
+    Qv_Set_User_Interrupt_Handler(abort_later);
+    bool ended = false;
+    try {
+      render();
+    } catch (const FatalReport &) {
+      ended = true;
+    }
+    Qv_Set_User_Interrupt_Handler(nullptr);
+    if (!ended && g_calls_left > 0) break;
+    aborted += ended;
+    ASSERT_EQ(render(), whole) << calls;
+  }
+  EXPECT_GT(aborted, 15);
+}
