@@ -80,7 +80,9 @@ static void build_scene() {
   }
   place("ball", "bubble", "world", {0, 2, 0}, "glass");
   Qv_Transform(qk_instance, "bubble", qk_premultiply, qk_scale, at(QdVector{2, 2, 2}), CMDEND);
-  Qv_Instance("bubble", qk_castsshadows, qk_enabled, qk_off, CMDEND);
+  // Glass lets the light through.
+  Qv_Instance("bubble", qk_castsshadows, qk_enabled, qk_off, CMDSEP, qk_shadowed, qk_enabled,
+              qk_off, CMDEND);
   place("block", "core", "world", {0, 1.2f, 0}, "copper");
 }
 

@@ -3,11 +3,12 @@
 #include <fstream>
 #include <functional>
 
+#include "materials/textures.h"
 #include "render/pass.h"
 #include "render/render.h"
 #include "render/shadow_map.h"
 #include "scene/scene.h"
-#include "support.h"
+#include "textures.h"
 
 using namespace qv;
 
@@ -239,6 +240,30 @@ TEST_F(ShadowsTest, ThingsAndSettingsDecideWhoThrowsThem) {
   render();
   EXPECT_NEAR(brightness(3, 0), 0.707f, 0.02f);
   EXPECT_NEAR(brightness(-3, 0), 0.707f, 0.02f);
+}
+
+TEST_F(ShadowsTest, LightFallsThroughTheHolesOfATexture) {
+  write_targa(path("half.tga"), 64, 64, [](int x, int) {
+    const int value = x < 32 ? 0 : 255;
+    return std::array{value, value, value};
+  });
+  update_texture("half", {}, {.image_file = path("half.tga"), .image_type = tok::TARGA});
+  define("sheet", [] {
+    Qv_Primitive(qk_rectangle, qk_width, at(2.0f), CMDSEP, qk_length, at(2.0f), CMDEND);
+  });
+  Surface &surface = g_scene->surfaces.add("lace");
+  TextureLayer &layer = surface.layers.emplace_back();
+  layer.texture = TextureRef(g_scene->textures.find("half"));
+  place("sheet", "sheet", {0, 4, 0}).surface = &surface;
+  shine("sun", qk_direction, {-2, 2, 0});
+  const auto dark_quarters = [] {
+    render();
+    return is_dark(3.5f, -0.5f) + is_dark(4.5f, -0.5f) + is_dark(3.5f, 0.5f) + is_dark(4.5f, 0.5f);
+  };
+  EXPECT_EQ(dark_quarters(), 4);
+  layer.face_opacity.enabled = true;
+  EXPECT_EQ(dark_quarters(), 2);
+  EXPECT_EQ(reports(), "");
 }
 
 TEST_F(ShadowsTest, FineMeshesThrowThemToo) {

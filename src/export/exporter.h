@@ -54,8 +54,7 @@ class Exporter {
   };
   explicit Exporter(const Format &format);
 
-  // --- options: the constructor names them, with the variables that hold their defaults
-  // ------------
+  // --- options: the constructor names them, with the variables that hold their defaults ----------
 
   void option(const char *name, bool &flag) { options_.push_back({name, &flag}); }
   void option(const char *name, int16_t &number) { options_.push_back({name, &number}); }
@@ -65,8 +64,7 @@ class Exporter {
     options_.push_back({name, Choice{&choice, std::move(words)}});
   }
 
-  // --- what a format writes
-  // ------------------------------------------------------------------------
+  // --- what a format writes ----------------------------------------------------------------------
 
   virtual bool begin() { return true; }
   virtual bool end() { return true; }
@@ -85,8 +83,7 @@ class Exporter {
     return false;
   }
 
-  // --- what it works with
-  // --------------------------------------------------------------------------
+  // --- what it works with ------------------------------------------------------------------------
 
   const char *caller() const { return format_.caller; }
   ExportFile &file() { return file_; }

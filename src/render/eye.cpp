@@ -1,40 +1,12 @@
 // The view of a camera: the matrix from the world to its eye space.
 #include "core/report.h"
 #include "render/camera_manipulation.h"
+#include "scene/eye_axes.h"
 #include "scene/scene.h"
 #include "scene/walk.h"
 
 namespace qv {
 namespace {
-
-using EyeLabel = ReportLabel<const char *>;
-
-struct EyeLabels {
-  EyeLabel no_up, no_direction, up_along_sight;
-};
-
-struct EyeAxes {
-  QdVector right, up, ahead;
-};
-
-/// False after a report when the vectors make no view.
-bool find_eye_axes(const QdVector &from, const QdVector &at, QdVector up, const char *caller,
-                   const EyeLabels &labels, EyeAxes &axes) {
-  QdVector ahead = at - from;
-  if (vector_normalize_length(up) < 0) {
-    report(Severity::error, labels.no_up, caller);
-  } else if (vector_normalize_length(ahead) < 0) {
-    report(Severity::error, labels.no_direction, caller);
-  } else if (are_nearly_parallel(ahead, up)) {
-    report(Severity::error, labels.up_along_sight, caller);
-  } else {
-    QdVector right = cross(ahead, up);
-    vector_normalize_length(right);
-    axes = {right, cross(right, ahead), ahead};
-    return true;
-  }
-  return false;
-}
 
 QdMatrix eye_matrix(const EyeAxes &axes, const QdVector &from) {
   const auto &[u, v, n] = axes;
@@ -126,25 +98,12 @@ void apply_jitter(QdMatrix &view, const Camera::Settings &camera, const ImageSiz
 
 }  // namespace
 
-bool are_nearly_parallel(const QdVector &a, const QdVector &b) {
-  constexpr float kCosine = 0.9848f;         // 10 degrees
-  return !(std::abs(dot(a, b)) <= kCosine);  // this way round also for a NaN
-}
-
 bool node_world_matrix(const HierarchyNode &node, Follow follow, QdMatrix &out) {
   if (follow == Follow::path && !node.is_object()) {
     return get_instance_world_matrix(static_cast<const Instance &>(node), out);
   }
   out = node.matrix;
   return true;
-}
-
-bool check_eye(const Camera::Settings &camera) {
-  constexpr EyeLabels kLabels = {"ERR_EYEVECTOOSHORT_2", "ERR_EYE2CLOSE2COE_2",
-                                 "ERR_EYEUP2CLOSE2SV_2"};
-  EyeAxes axes;
-  return find_eye_axes(camera.look_from, camera.look_at, camera.look_up, "check_eye()", kLabels,
-                       axes);
 }
 
 PlacedCamera::PlacedCamera(std::string_view name, const Camera::Settings &given, Follow follow)

@@ -21,8 +21,7 @@ float signed_area(const ScreenVertex &a, const ScreenVertex &b, const ScreenVert
   return (b.x - a.x) * (c.y - a.y) - (b.y - a.y) * (c.x - a.x);
 }
 
-// --- covering
-// --------------------------------------------------------------------------------------
+// --- covering ------------------------------------------------------------------------------------
 
 /// One side of a polygon. Both polygons at an edge find the same columns.
 struct Edge {
@@ -133,8 +132,7 @@ VECTORISED bool fill_convex(const SampleRows &rows, const ScreenVertex *vertices
   return false;
 }
 
-// --- triangles
-// -------------------------------------------------------------------------------------
+// --- triangles -----------------------------------------------------------------------------------
 
 using Triangle = std::array<ScreenVertex, 3>;
 
@@ -214,8 +212,7 @@ bool is_visible(Triangle &v) {
   return true;
 }
 
-// --- quadrilaterals
-// --------------------------------------------------------------------------------
+// --- quadrilaterals ------------------------------------------------------------------------------
 
 /// True for a convex quadrilateral whose corners lie in one plane: then it need not be cut.
 bool is_flat_and_convex(std::span<const ScreenVertex, 4> v, const Interior &plane) {

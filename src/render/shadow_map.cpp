@@ -26,6 +26,9 @@ void render_face(ShadowMap &map, int face, const Camera::Settings &camera) {
   request.camera->resolution_override_x = request.camera->resolution_override_y =
       std::max<int16_t>(settings.resolution, 2);
   request.shadow = {&map, face};
+  request.leaves_out = [](const Instance &instance) {
+    return !instance.casts_shadows && !instance.shadowed;
+  };
   render_pass(std::move(request));
 }
 

@@ -82,9 +82,6 @@ struct PrimitiveView {
 const View &last_view();
 void remember_view(const View &view, const PrimitiveView &last_primitive = {});
 
-/// True when eye, target and up vector make a view; reports otherwise.
-bool check_eye(const Camera::Settings &camera);
-
 /// The window's scale factors by which the camera's form fits an image of that aspect.
 struct FormScale {
   float x = 1, y = 1;

@@ -307,8 +307,7 @@ enum : uint32_t {
   kBdfUserData = 0x200
 };
 
-// --- the blocks of a file: the others are declared with their entities
-// ------------------------------
+// --- the blocks of a file: the others are declared with their entities ---------------------------
 
 void write_bdf_objects(BdfWriter &file, const BdfSelection &selection);
 /// Reads one primitive's block into the object being defined. `opcode` opened it; false with

@@ -45,7 +45,7 @@ class ShadowMapImage {
   struct Range {
     float nearest = kNoDepth, farthest = -kNoDepth;
   };
-  static constexpr int kBlock = 8;  ///< pixels in each direction
+  static constexpr int kBlock = 4;  ///< pixels in each direction
   const Range &range(unsigned column, unsigned row) const {
     const auto &blocks = ranges_[number(column / kBlocksAcross, row / kBlocksDown)];
     return blocks[row % kBlocksDown * kBlocksAcross + column % kBlocksAcross];
