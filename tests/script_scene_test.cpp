@@ -252,7 +252,11 @@ TEST_F(ScriptSceneTest, DriverSettings) {
                              "file = (sunraster, \"a.out\")", "file = (raster, \"a.out\")",
                              "polyfile = (quivex, \"a.out\")", "framebuffer = ibm",
                              "framebuffer = mswindows", "debug (1, 2)", "debug"}) {
-    run("option; outputdriver file1 (" + std::string(device) + "); zscan;");
+    std::string settings(device);
+    if (const size_t name = settings.find("a.out"); name != std::string::npos) {
+      settings.replace(name, 5, path("a.out"));
+    }
+    run("option; outputdriver file1 (" + settings + "); zscan;");
     try {
       run(std::string_view(device).find("postscript") < 20 ? "wire; show;" : "show;");
     } catch (const FatalReport &) {

@@ -53,9 +53,11 @@ LANE_FUNCTION Image::Range range_in(const Image &image, unsigned left, unsigned 
   return all;
 }
 
+}  // namespace
+
 /// Numbers from -1 to 1, others in each lane. They depend on where the points are only, so a
 /// picture looks the same however it is divided.
-class Jitter {
+class LightShadows::Jitter {
  public:
   LANE_FUNCTION Jitter(const LaneVector &points, const Mask &wanted) {
     int lane = 0;
@@ -78,8 +80,6 @@ class Jitter {
   static constexpr uint32_t kPlaces = kJitter.size() - kLanes;
   uint32_t place_;
 };
-
-}  // namespace
 
 struct LightShadows::Answer {
   Lanes visible;
@@ -149,6 +149,31 @@ LightShadows::LightShadows(Light &light, const View &view, const SceneOptions &o
   }
 }
 
+/// The share of the samples around points that lie before what throws shadows. `left` and `low` are
+/// where the samples begin.
+Lanes LightShadows::lit_share(const Map &map, const Face &face, Lanes left, Lanes low, Lanes depth,
+                              Jitter jitter) {
+  const Image &image = *face.image;
+  Mask shadowed = {};
+  for (int row = 0; row < face.rows; ++row) {
+    for (int column = 0; column < face.columns; ++column) {
+      // Anywhere in its cell of the grid.
+      const Lanes across = (static_cast<float>(column) + 0.5f) + 0.5f * jitter.next();
+      const Lanes up = (static_cast<float>(row) + 0.5f) + 0.5f * jitter.next();
+      const Mask x_place = to_integer(left + across * face.column_width);
+      const Mask y_place = to_integer(low + up * face.row_height);
+      const Mask px = clamped(x_place, image.min_x, image.max_x);
+      const Mask py = clamped(y_place, image.min_y, image.max_y);
+      const Mask is_known = (px == x_place) & (py == y_place);
+      const Lanes stored = is_known ? image.depths(px, py) : lanes(Image::kNoDepth);
+      const Lanes bias = map.bias + (0.5f * jitter.next() + 0.5f) * map.bias_range;
+      shadowed -= stored + bias < depth;
+    }
+  }
+  const auto samples = static_cast<float>(face.rows * face.columns);
+  return 1 - to_float(shadowed) / samples;
+}
+
 LightShadows::Answer LightShadows::look_up(const Map &map, const Face &face,
                                            const LaneVector &points, const Mask &wanted) {
   constexpr float kNearest = 0.01f;
@@ -203,26 +228,8 @@ LightShadows::Answer LightShadows::look_up(const Map &map, const Face &face,
   }
   if (!any(open)) return answer;
 
-  Jitter jitter(points, open);
-  Mask shadowed = {};
-  const Lanes left = x - r, low = y - r;
-  for (int row = 0; row < face.rows; ++row) {
-    for (int column = 0; column < face.columns; ++column) {
-      // Anywhere in its cell of the grid.
-      const Lanes across = (static_cast<float>(column) + 0.5f) + 0.5f * jitter.next();
-      const Lanes up = (static_cast<float>(row) + 0.5f) + 0.5f * jitter.next();
-      const Mask x_place = to_integer(left + across * face.column_width);
-      const Mask y_place = to_integer(low + up * face.row_height);
-      const Mask px = clamped(x_place, image.min_x, image.max_x);
-      const Mask py = clamped(y_place, image.min_y, image.max_y);
-      const Mask is_known = (px == x_place) & (py == y_place);
-      const Lanes stored = is_known ? image.depths(px, py) : lanes(Image::kNoDepth);
-      const Lanes bias = map.bias + (0.5f * jitter.next() + 0.5f) * map.bias_range;
-      shadowed -= stored + bias < depth;
-    }
-  }
-  const auto samples = static_cast<float>(face.rows * face.columns);
-  answer.visible = open ? 1 - to_float(shadowed) / samples : answer.visible;
+  const Lanes share = lit_share(map, face, x - r, y - r, depth, Jitter(points, open));
+  answer.visible = open ? share : answer.visible;
   return answer;
 }
 

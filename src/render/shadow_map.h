@@ -45,9 +45,12 @@ class LightShadows {
     float attenuation;
   };
   struct Answer;
+  class Jitter;
 
   LANE_FUNCTION static Answer look_up(const Map &map, const Face &face, const LaneVector &points,
                                       const Mask &wanted);
+  LANE_FUNCTION static Lanes lit_share(const Map &map, const Face &face, Lanes left, Lanes low,
+                                       Lanes depth, Jitter jitter);
 
   std::vector<Map> maps_;
   bool dims_ambient_ = false;
