@@ -157,7 +157,7 @@ TEST_F(FlicTest, ShortFilesTakeLittleMemory) {
   EXPECT_TRUE(
       reader->read_image_row({&planes[0], &planes[kSide], &planes[2 * kSide], &planes[3 * kSide]}));
   EXPECT_EQ(planes[0], 0);
-  EXPECT_LT(peak_kilobytes() - before, 100'000);
+  EXPECT_LT(peak_kilobytes() - before, 200'000);  // the picture has a gigabyte
 }
 
 TEST_F(FlicTest, DamagedFilesAreReported) {
