@@ -30,14 +30,6 @@ class ScriptRenderTest : public LibraryTest {
     }
     return answer;
   }
-  std::string saved_scene() {
-    QdInt status;
-    Qv_BDF_Write(path("saved.bdf").c_str(), &status, qk_confirm, qk_overwrites, qk_enabled, qk_off,
-                 CMDEND);
-    EXPECT_EQ(status, 0);
-    std::ifstream file(path("saved.bdf"), std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-  }
   static Camera::Settings &camera(const char *name) {
     return g_scene->cameras.find(name)->settings;
   }

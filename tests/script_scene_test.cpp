@@ -41,13 +41,6 @@ class ScriptSceneTest : public LibraryTest {
     std::ifstream file(path(name), std::ios::binary);
     return {std::istreambuf_iterator<char>(file), {}};
   }
-  std::string saved_scene() {
-    QdInt status;
-    Qv_BDF_Write(path("saved.bdf").c_str(), &status, qk_confirm, qk_overwrites, qk_enabled, qk_off,
-                 CMDEND);
-    EXPECT_EQ(status, 0);
-    return contents("saved.bdf");
-  }
 };
 
 constexpr char kObjects[] =

@@ -25,14 +25,6 @@ class ScriptTextureTest : public TextureImageTest {
     Qv_Script_Command(qk_execute, commands.c_str(), CMDEND);
     return reports();
   }
-  std::string saved_scene() {
-    QdInt status;
-    Qv_BDF_Write(path("saved.bdf").c_str(), &status, qk_confirm, qk_overwrites, qk_enabled, qk_off,
-                 CMDEND);
-    EXPECT_EQ(status, 0);
-    std::ifstream file(path("saved.bdf"), std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-  }
   static Texture &texture(const char *name) { return *g_scene->textures.find(name); }
 };
 

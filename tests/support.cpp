@@ -2,6 +2,8 @@
 
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
+#include <iterator>
 
 namespace {
 
@@ -39,6 +41,15 @@ std::string LibraryTest::reports() {
     labels += report.label;
   }
   return labels;
+}
+
+std::string LibraryTest::saved_scene() const {
+  QdInt status;
+  Qv_BDF_Write(path("saved.bdf").c_str(), &status, qk_confirm, qk_overwrites, qk_enabled, qk_off,
+               CMDEND);
+  EXPECT_EQ(status, 0);
+  std::ifstream file(path("saved.bdf"), std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
 }
 
 /// Under the address sanitizer, too, memory that cannot be had is an answer and not the end.

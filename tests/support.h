@@ -34,6 +34,9 @@ class LibraryTest : public testing::Test {
   /// All reports since the last call of either.
   std::vector<Reported> take_reports();
 
+  /// The bytes of the current scene's file.
+  std::string saved_scene() const;
+
  private:
   std::string folder_;
 };

@@ -13,7 +13,8 @@ namespace {
 
 constexpr char kCaller[] = "Qv_Create_Shadowmap()";
 
-void render_face(ShadowMap &map, int face, const Camera::Settings &camera) {
+/// False when there is no picture.
+bool render_face(ShadowMap &map, int face, const Camera::Settings &camera) {
   const ShadowMapSettings &settings = settings_in_force(map);
   PassRequest request;
   SceneOptions &options = request.options;
@@ -29,27 +30,28 @@ void render_face(ShadowMap &map, int face, const Camera::Settings &camera) {
   request.leaves_out = [](const Instance &instance) {
     return !instance.casts_shadows && !instance.shadowed;
   };
-  render_pass(std::move(request));
+  return render_pass(std::move(request));
 }
 
-void render_point_light(const Light &light, ShadowMap &map, const BoundingBox &casters) {
+bool render_point_light(const Light &light, ShadowMap &map, const BoundingBox &casters) {
   for (int face = 0; face < static_cast<int>(map.faces.size()); ++face) {
     const auto camera = point_shadow_camera(light, face, casters);
     if (!camera) continue;
     report(Severity::info, "ERR_SM_GEN_PNT", kCaller, face + 1, light.name);
-    render_face(map, face, *camera);
+    if (!render_face(map, face, *camera)) return false;
   }
+  return true;
 }
 
-void render_directional_light(const Light &light, ShadowMap &map, const BoundingBox &casters) {
+bool render_directional_light(const Light &light, ShadowMap &map, const BoundingBox &casters) {
   const Camera::Settings camera = directional_shadow_camera(light, casters);
   report(Severity::info, "ERR_SM_GEN_DIREC", kCaller, light.name);
-  render_face(map, 0, camera);
-  if (!map.faces[0]) return;
+  if (!render_face(map, 0, camera)) return false;
+  if (!map.faces[0]) return true;
   const auto fitted = fitted_shadow_camera(camera, *map.faces[0]);
-  if (!fitted) return;
+  if (!fitted) return true;
   report(Severity::info, "ERR_SM_GEN_DIREC_PASS2", kCaller, light.name);
-  render_face(map, 0, *fitted);
+  return render_face(map, 0, *fitted);
 }
 
 void render_shadow_map(const Light &light, ShadowMap &map,
@@ -57,6 +59,7 @@ void render_shadow_map(const Light &light, ShadowMap &map,
   free_shadowmap_images(map);
   if (!casters) return;
   const Code model = light.settings.model;
+  bool complete;
   if (map.camera) {
     if (model == tok::LIGHT_POINT) {
       report(Severity::info, "ERR_SM_GEN_PNT", kCaller, 1, light.name);
@@ -65,15 +68,16 @@ void render_shadow_map(const Light &light, ShadowMap &map,
     } else {
       report(Severity::info, "ERR_SM_GEN_DIREC", kCaller, light.name);
     }
-    render_face(map, 0, map.camera->settings);
+    complete = render_face(map, 0, map.camera->settings);
   } else if (model == tok::LIGHT_POINT) {
-    render_point_light(light, map, *casters);
+    complete = render_point_light(light, map, *casters);
   } else if (model == tok::LIGHT_SPOT) {
     report(Severity::info, "ERR_SM_GEN_SPOT", kCaller, light.name);
-    render_face(map, 0, spot_shadow_camera(light));
+    complete = render_face(map, 0, spot_shadow_camera(light));
   } else {
-    render_directional_light(light, map, *casters);
+    complete = render_directional_light(light, map, *casters);
   }
+  if (!complete) return;
   map.generated = true;
   if (!map.file_name.empty()) write_shadow_images(map);
 }
