@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "commands/scene_file.h"
+#include "core/choices.h"
 #include "core/report.h"
 #include "materials/textures.h"
 #include "render/background_scheme.h"
@@ -14,19 +15,6 @@ namespace qv {
 namespace {
 
 constexpr char kCaller[] = "QV_Read_BDF_Options()";
-
-constexpr Code kFields[] = {tok::OFF, tok::UPPER, tok::LOWER};
-constexpr Code kShadings[] = {0, tok::FLAT_SHADING, tok::GOURAUD_SHADING, tok::SMOOTH_SHADING,
-                              tok::OFF};
-// Code 3 is the method of the shadow passes, which no scene is left with.
-constexpr Code kRenderLevels[] = {tok::WIREFRAME, tok::HIDDENRAS, tok::ZSCANLINE, 0,
-                                  tok::PAINTERS,  tok::ZBUFFER,   tok::IRISPIPE};
-constexpr Code kFilters[] = {tok::POINTSAMPLE, tok::BILINEAR, tok::MIPMAP, tok::EWA, tok::DISABLED};
-constexpr Code kSchemes[] = {tok::COLOUR, tok::SURFACE, tok::COLOURMAP, tok::PATTERN,
-                             tok::GRADIENT};
-constexpr Code kPatterns[] = {tok::TYPE1, tok::TYPE2, tok::TYPE3, tok::TYPE4};
-constexpr Code kAxes[] = {tok::X_AXIS, tok::Y_AXIS, tok::Z_AXIS};
-constexpr Code kFogTypes[] = {tok::LINEAR, 0, tok::EXPONENTIAL};
 
 // --- sub-blocks ----------------------------------------------------------------------------------
 
@@ -46,7 +34,7 @@ void gradient_fields(auto &f, auto &background) {
 }
 
 void pattern_fields(auto &f, auto &background) {
-  f.code(2325, background.pattern, kPatterns, tok::TYPE1);
+  f.code(2325, background.pattern, kBackgroundPatterns, tok::TYPE1);
   f.colour(2321, background.pattern_colour1);
   f.colour(2322, background.pattern_colour2);
   f.real(2323, background.x_repeat);
@@ -56,7 +44,7 @@ void pattern_fields(auto &f, auto &background) {
 void background_fields(BdfFieldWriter &f, const SceneOptions::Background &background) {
   f.flag(13, background.colouring);
   f.colour(2163, background.colour);
-  f.code(2164, background.scheme, kSchemes, tok::COLOUR);
+  f.code(2164, background.scheme, kBackgroundSchemes, tok::COLOUR);
   switch (background.scheme) {
     case tok::SURFACE:
       if (background.surface) f.file().string(7, background.surface->name);
@@ -77,7 +65,7 @@ void background_fields(BdfFieldReader &f, SceneOptions::Background &background) 
   f.flag(13, background.colouring);
   f.colour(2163, background.colour);
   Code scheme = 0;
-  f.code(2164, scheme, kSchemes, 0);
+  f.code(2164, scheme, kBackgroundSchemes, 0);
   // The name that follows switches to the other two.
   if (scheme && scheme != tok::SURFACE && scheme != tok::COLOURMAP) update_background_type(scheme);
   if (f.at(7)) {
@@ -188,7 +176,7 @@ void option_fields(auto &f, auto &scene) {
   f.flag(2135, o.save_mipmaps);
   f.flag(2319, o.compress_mipmaps);
   f.flag(2320, o.preload_textures);
-  f.code(2191, o.filter_override, kFilters, tok::DISABLED);
+  f.code(2191, o.filter_override, kFilterOverrides, tok::DISABLED);
   f.flag(2192, o.ewa_pyramid);
   f.number(2193, o.ewa_clamp, 0);
   f.code(2136, o.shading, kShadings, tok::OFF);

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <vector>
 
+#include "core/choices.h"
 #include "core/colour.h"
 #include "core/colour_names.h"
 #include "core/library.h"
@@ -16,12 +17,6 @@ namespace {
 constexpr TokenCode kTransformations[] = {
     {kw_matrix, tok::MATRIX}, {kw_rotate, tok::ROTATE},       {kw_rotate3d, tok::ROTATE3D},
     {kw_shear, tok::SHEAR},   {kw_translate, tok::TRANSLATE}, {kw_scale, tok::SCALE},
-};
-
-constexpr TokenCode kAxes[] = {
-    {kw_xaxis, tok::X_AXIS},
-    {kw_yaxis, tok::Y_AXIS},
-    {kw_zaxis, tok::Z_AXIS},
 };
 
 constexpr TokenCode kColourModels[] = {
@@ -369,9 +364,11 @@ bool Args::parse_token_list(QdToken &out, std::initializer_list<QdToken> allowed
   return parse_allowed(out, {allowed.begin(), allowed.size()});
 }
 
-bool Args::parse_code(std::span<const TokenCode> table, Code &out) {
+bool Args::parse_code(Choices table, Code &out) {
   std::vector<QdToken> allowed;
-  for (const TokenCode &row : table) allowed.push_back(token_of(row.keyword));
+  for (const TokenCode &row : table) {
+    if (row.keyword != kFilesOnly) allowed.push_back(token_of(row.keyword));
+  }
   QdToken token;
   if (!parse_allowed(token, allowed)) return false;
   out = code_of(table, token);

@@ -132,7 +132,7 @@ class Args {
   /// A keyword among those allowed.
   bool parse_token_list(QdToken &out, std::initializer_list<QdToken> allowed);
   /// A keyword of the table, as its code.
-  bool parse_code(std::span<const TokenCode> table, Code &out);
+  bool parse_code(Choices table, Code &out);
   /// Reads a keyword and reports when it is another than the expected one.
   bool expect_token(QdToken expected);
 

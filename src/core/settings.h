@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "core/args.h"
+#include "core/choices.h"
 #include "core/colour.h"
 #include "core/report.h"
 
@@ -126,7 +127,7 @@ struct SettingParser : SettingVisitor {
   void enabled(Keyword entry, bool &value) {
     at(entry, [&] { return args.parse_enabled(value); });
   }
-  void code(Keyword entry, std::span<const TokenCode> table, Code &value) {
+  void code(Keyword entry, Choices table, Code &value) {
     at(entry, [&] { return args.parse_code(table, value); });
   }
   void colour(Keyword entry, QvRgba &value) {
@@ -137,9 +138,7 @@ struct SettingParser : SettingVisitor {
   }
   /// How a map's image is sampled. Without a value the group ends.
   void filter(Keyword entry, Code &value) {
-    static constexpr TokenCode kFilters[] = {
-        {kw_pointsample, tok::POINTSAMPLE}, {kw_bilinear, tok::BILINEAR}, {kw_mipmap, tok::MIPMAP}};
-    at(entry, [&] { return Args::is_marker(args.peek()) || args.parse_code(kFilters, value); });
+    at(entry, [&] { return Args::is_marker(args.peek()) || args.parse_code(kMapFilters, value); });
   }
   void colour(Keyword entry, QdColor &value) {
     at(entry, [&] {
@@ -204,7 +203,7 @@ struct SettingInquiry : SettingVisitor {
   void enabled(Keyword entry, bool value) {
     at(entry, [&] { return args.inquire_enabled(value); });
   }
-  void code(Keyword entry, std::span<const TokenCode> table, Code value) {
+  void code(Keyword entry, Choices table, Code value) {
     at(entry, [&] { return args.answer(token_of(table, value)); });
   }
   void colour(Keyword entry, const QvRgba &value) {

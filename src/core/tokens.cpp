@@ -1,5 +1,7 @@
 #include "core/tokens.h"
 
+#include "core/choices.h"
+
 #include <algorithm>
 #include <array>
 #include <cstring>
@@ -58,20 +60,13 @@ constexpr TokenCode kEntityKinds[] = {
     {kw_surface, tok::SURFACE}, {kw_texture, tok::TEXTURE},
 };
 
-constexpr TokenCode kCullingTypes[] = {
-    {kw_disabled, tok::DISABLED},
-    {kw_back, tok::BACK},
-    {kw_front, tok::FRONT},
-    {kw_off, tok::OFF},
-};
-
-Code code_or_fatal(std::span<const TokenCode> table, QdToken token, const char *caller) {
+Code code_or_fatal(Choices table, QdToken token, const char *caller) {
   const Code code = code_of(table, token);
   if (!code) report_unknown_code(caller);
   return code;
 }
 
-QdToken token_or_fatal(std::span<const TokenCode> table, Code code, const char *caller) {
+QdToken token_or_fatal(Choices table, Code code, const char *caller) {
   const QdToken token = token_of(table, code);
   if (!token) report_unknown_code(caller);
   return token;
@@ -140,15 +135,26 @@ QdToken check_token(const char *caller, const void *value) {
   return token;
 }
 
-Code code_of(std::span<const TokenCode> table, QdToken token) {
+Code code_of(Choices table, QdToken token) {
   if (!is_token(token)) return 0;
   const auto row = std::ranges::find(table, keyword_of(token), &TokenCode::keyword);
   return row == table.end() ? Code(0) : row->code;
 }
 
-QdToken token_of(std::span<const TokenCode> table, Code code) {
+QdToken token_of(Choices table, Code code) {
   const auto row = std::ranges::find(table, code, &TokenCode::code);
   return row == table.end() ? nullptr : token_of(row->keyword);
+}
+
+int16_t file_code_of(Choices table, Code code) {
+  const auto row = std::ranges::find(table, code, &TokenCode::code);
+  return row == table.end() ? int16_t(-1) : row->file_code;
+}
+
+Code code_of_file(Choices table, int file_code) {
+  if (file_code < 0) return 0;
+  const auto row = std::ranges::find(table, file_code, &TokenCode::file_code);
+  return row == table.end() ? Code(0) : row->code;
 }
 
 Code entity_token_to_code(QdToken kind) {
@@ -159,34 +165,34 @@ QdToken entity_code_to_token(Code kind) {
 }
 
 Code convert_filter_to_short(QdToken filter) {
-  const Code code = code_of(kFilterTokens, filter);
+  const Code code = code_of(kTextureFilters, filter);
   return code ? code : Code(tok::EWA);
 }
 
 QdToken convert_filter_to_token(Code filter) {
-  const QdToken token = token_of(kFilterTokens, filter);
+  const QdToken token = token_of(kTextureFilters, filter);
   return token ? token : qk_ewa;
 }
 
 Code image_type_code(QdToken type) {
-  return code_or_fatal(kImageFileTokens, type, "Convert_ImageFileType_To_Short()");
+  return code_or_fatal(kImageFileTypes, type, "Convert_ImageFileType_To_Short()");
 }
 QdToken image_type_token(Code type) {
-  return token_or_fatal(kImageFileTokens, type, "Convert_ImageFileType_To_QdToken()");
+  return token_or_fatal(kImageFileTypes, type, "Convert_ImageFileType_To_QdToken()");
 }
 
 Code culling_code(QdToken culling) {
-  return code_or_fatal(kCullingTypes, culling, "Convert_CullingType_To_Short()");
+  return code_or_fatal(kCullings, culling, "Convert_CullingType_To_Short()");
 }
 QdToken culling_token(Code culling) {
-  return token_or_fatal(kCullingTypes, culling, "Convert_CullingType_To_QdToken()");
+  return token_or_fatal(kCullings, culling, "Convert_CullingType_To_QdToken()");
 }
 
 Code type_code(QdToken type) {
-  return code_or_fatal(kNumberedTypeTokens, type, "Convert_TYPEx_To_Short()");
+  return code_or_fatal(kNumberedTypes, type, "Convert_TYPEx_To_Short()");
 }
 QdToken type_token(Code type) {
-  return token_or_fatal(kNumberedTypeTokens, type, "Convert_TYPEx_To_QdToken()");
+  return token_or_fatal(kNumberedTypes, type, "Convert_TYPEx_To_QdToken()");
 }
 
 }  // namespace qv

@@ -42,34 +42,27 @@ bool verbose_parsing();
 Keyword keyword_of(QdToken token);
 QdToken token_of(Keyword keyword);
 
-/// A pair of a keyword and the code that records and files keep for it.
+/// A keyword and the codes that records and scene files keep for it.
 struct TokenCode {
   Keyword keyword;
   Code code;
+  int16_t file_code = -1;  ///< negative: not in files
 };
+/// All that a setting can be.
+using Choices = std::span<const TokenCode>;
 
-inline constexpr TokenCode kFilterTokens[] = {
-    {kw_pointsample, tok::POINTSAMPLE},
-    {kw_bilinear, tok::BILINEAR},
-    {kw_mipmap, tok::MIPMAP},
-    {kw_ewa, tok::EWA},
-};
-inline constexpr TokenCode kImageFileTokens[] = {
-    {kw_tiff, tok::TIFFIMG}, {kw_dgprle, tok::DGPRLE}, {kw_raster, tok::RASTER},
-    {kw_targa, tok::TARGA},  {kw_jpeg, tok::JPEG},     {kw_bmp, tok::BMP},
-    {kw_gif, tok::GIF},      {kw_flic, tok::FLIC},     {kw_iff, tok::IFFIMG},
-};
-inline constexpr TokenCode kNumberedTypeTokens[] = {
-    {kw_off, tok::OFF},     {kw_type1, tok::TYPE1},   {kw_type2, tok::TYPE2},
-    {kw_type3, tok::TYPE3}, {kw_type4, tok::TYPE4},   {kw_type5, tok::TYPE5},
-    {kw_type6, tok::TYPE6}, {kw_type7, tok::TYPE7},   {kw_type8, tok::TYPE8},
-    {kw_type9, tok::TYPE9}, {kw_type10, tok::TYPE10},
-};
+/// In place of the keyword where no command takes the choice.
+inline constexpr Keyword kFilesOnly = kw_000_FIRST_KEYWORD;
 
 /// The code of a token, 0 when the table lacks it.
-Code code_of(std::span<const TokenCode> table, QdToken token);
+Code code_of(Choices table, QdToken token);
 /// The token of a code, null when the table lacks it.
-QdToken token_of(std::span<const TokenCode> table, Code code);
+QdToken token_of(Choices table, Code code);
+
+/// What scene files keep for a code; negative when they have nothing for it.
+int16_t file_code_of(Choices table, Code code);
+/// The code that a scene file means, 0 when the table lacks it.
+Code code_of_file(Choices table, int file_code);
 
 Code entity_token_to_code(QdToken kind);
 QdToken entity_code_to_token(Code kind);

@@ -138,7 +138,7 @@ bool define_prism(Args &args) {
 namespace {
 
 void box_fields(auto &f, auto &kind, auto &shape) {
-  static constexpr Code kKinds[] = {0, 0, 0, 0, tok::BOX, tok::PRISM};
+  static constexpr TokenCode kKinds[] = {{kw_box, tok::BOX, 4}, {kw_prism, tok::PRISM, 5}};
   f.code(0x8c4, kind, kKinds, tok::BOX);
   f.vertex(0x8c5, shape.centre);
   f.real(0x8c6, shape.width);

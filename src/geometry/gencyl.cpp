@@ -1,4 +1,5 @@
 #include "geometry/gencyl.h"
+#include "core/choices.h"
 
 #include <numbers>
 

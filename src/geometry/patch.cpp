@@ -1,4 +1,5 @@
 #include "geometry/patch.h"
+#include "core/choices.h"
 
 #include "core/output.h"
 #include "geometry/grid.h"
@@ -179,10 +180,6 @@ bool alloc_patch(std::unique_ptr<BicubicPatch> patch, Severity severity) {
 
 namespace {
 
-constexpr TokenCode kBases[] = {
-    {kw_beta, tok::BETA},         {kw_beta2, tok::BETA2},     {kw_bezier, tok::BEZIER},
-    {kw_cardinal, tok::CARDINAL}, {kw_tension, tok::TENSION},
-};
 constexpr float kNotGiven = -1;
 
 /// The basis of a direction, of which a parameter may be missing.
@@ -227,9 +224,9 @@ bool define_patch(Args &args) {
       case kw_numvctrlpnts:
         return args.parse_posnz_short(v.points);
       case kw_ubasis:
-        return args.parse_code(kBases, u_type);
+        return args.parse_code(kPatchBases, u_type);
       case kw_vbasis:
-        return args.parse_code(kBases, v_type);
+        return args.parse_code(kPatchBases, v_type);
       case kw_vertices:
         return args.parse_pointer(points);
       case kw_ubias:
@@ -280,7 +277,6 @@ bool define_patch(Args &args) {
 namespace {
 
 constexpr uint16_t kPointsPacket = 0x8d8;
-constexpr Code kFileBases[] = {tok::BETA, tok::BETA2, tok::BEZIER, tok::CARDINAL, tok::TENSION};
 
 void count_fields(auto &f, auto &patch) {
   f.number(0x8d9, patch.u.points, 4);
@@ -292,8 +288,8 @@ void basis_fields(auto &f, auto &patch) {
   f.real(0x8dc, patch.u.basis.second);
   f.real(0x8dd, patch.v.basis.first);
   f.real(0x8de, patch.v.basis.second);
-  f.code(0x8df, patch.u.basis.type, kFileBases, tok::BEZIER);
-  f.code(0x8e0, patch.v.basis.type, kFileBases, tok::BEZIER);
+  f.code(0x8df, patch.u.basis.type, kPatchBases, tok::BEZIER);
+  f.code(0x8e0, patch.v.basis.type, kPatchBases, tok::BEZIER);
   f.number(0x865, patch.u.subdivisions);
   f.number(0x866, patch.v.subdivisions);
 }

@@ -7,8 +7,6 @@
 
 namespace qv {
 
-inline constexpr Code kFileAxes[] = {tok::X_AXIS, tok::Y_AXIS, tok::Z_AXIS};
-
 /// `list` receives the fields to fill: list(f).
 template <class List>
 void write_primitive_fields(BdfWriter &file, uint16_t start_opcode,

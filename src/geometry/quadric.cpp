@@ -1,4 +1,5 @@
 #include "geometry/quadric.h"
+#include "core/choices.h"
 
 #include "geometry/cone.h"
 #include "geometry/disc.h"
@@ -9,7 +10,10 @@ namespace qv {
 
 namespace {
 
-constexpr Code kKinds[] = {tok::CONE, tok::CYLINDER, tok::DISC, tok::SPHERE};
+constexpr TokenCode kKinds[] = {{kw_cone, tok::CONE, 0},
+                                {kw_cylinder, tok::CYLINDER, 1},
+                                {kw_disc, tok::DISC, 2},
+                                {kw_sphere, tok::SPHERE, 3}};
 
 /// The axis along which two points are farthest apart; z where x and y tie.
 Code dominant_axis(const QdVector &a, const QdVector &b) {
@@ -20,7 +24,7 @@ Code dominant_axis(const QdVector &a, const QdVector &b) {
 
 void quadric_fields(auto &f, auto &data) {
   f.code(0x8bd, data.kind, kKinds, tok::SPHERE);
-  f.code(0x928, data.axis, kFileAxes, tok::X_AXIS);
+  f.code(0x928, data.axis, kAxes, tok::X_AXIS);
   f.vertex(0x8b4, data.first_point);
   f.vertex(0x8b5, data.second_point);
   f.real(0x8b7, data.radius);

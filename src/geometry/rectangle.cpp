@@ -1,4 +1,5 @@
 #include "geometry/rectangle.h"
+#include "core/choices.h"
 
 #include <array>
 
@@ -95,7 +96,7 @@ void rectangle_fields(auto &f, auto &rectangle) {
   f.real(0x8af, rectangle.offset);
   f.vertex(0x8b0, rectangle.centre);
   f.flag(0x8b1, rectangle.reverse);
-  f.code(0x8b2, rectangle.axis, kFileAxes, tok::X_AXIS);
+  f.code(0x8b2, rectangle.axis, kAxes, tok::X_AXIS);
 }
 
 }  // namespace

@@ -1,4 +1,5 @@
 #include "geometry/revolve.h"
+#include "core/choices.h"
 
 #include "core/output.h"
 #include "geometry/grid.h"

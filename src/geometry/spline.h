@@ -51,7 +51,6 @@ struct SplineBasis {
 };
 
 /// The bases that curves can have, in the order of their codes in scene files.
-inline constexpr Code kCurveBases[] = {tok::BETA2, tok::CARDINAL};
 
 /// A segment with the control values p0 to p3 is [t^3 t^2 t 1] m [p0 p1 p2 p3], for t from 0 to 1.
 struct BasisMatrix {

@@ -1,4 +1,5 @@
 #include "geometry/superquadric.h"
+#include "core/choices.h"
 
 #include <numbers>
 
@@ -293,7 +294,6 @@ void alloc_superquadric(std::unique_ptr<Superquadric> superquadric) {
 }
 
 bool define_superquadric(Args &args) {
-  static constexpr TokenCode kModels[] = {{kw_ellipsoid, tok::ELLIPSOID}, {kw_toroid, tok::TOROID}};
   auto q = std::make_unique<Superquadric>();
   const auto parse_range = [&](Superquadric::Range &range) {
     const float *values;
@@ -304,7 +304,7 @@ bool define_superquadric(Args &args) {
   const bool complete = parse_groups(args, [&](Keyword keyword) -> GroupResult {
     switch (keyword) {
       case kw_model:
-        return args.parse_code(kModels, q->model);
+        return args.parse_code(kSuperquadricModels, q->model);
       case kw_e1:
         return args.parse_positive_float(q->e1);
       case kw_e2:
@@ -344,10 +344,8 @@ bool define_superquadric(Args &args) {
 
 namespace {
 
-constexpr Code kFileModels[] = {0, 0, 0, 0, 0, 0, tok::ELLIPSOID, tok::TOROID};
-
 void superquadric_fields(auto &f, auto &q) {
-  f.code(0x8ca, q.model, kFileModels, tok::ELLIPSOID);
+  f.code(0x8ca, q.model, kSuperquadricModels, tok::ELLIPSOID);
   f.real(0x8cb, q.e1, 0);
   f.real(0x8cc, q.e2, 0);
   f.real(0x8cd, q.twist);

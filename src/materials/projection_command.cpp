@@ -9,17 +9,9 @@ namespace qv {
 namespace {
 
 void projection_settings(auto &s, auto &projection) {
-  static constexpr TokenCode kModels[] = {{kw_orthographic, tok::ORTHOGRAPHIC},
-                                          {kw_spherical, tok::SPHERICAL},
-                                          {kw_cylindrical, tok::CYLINDRICAL},
-                                          {kw_box, tok::BOX}};
-  static constexpr TokenCode kSystems[] = {{kw_primitive, tok::PRIMITIVE},
-                                           {kw_object, tok::OBJECT},
-                                           {kw_instance, tok::INSTANCE},
-                                           {kw_world, tok::WORLD}};
   s.flag(kw_enabled, projection.enabled);
-  s.code(kw_model, kModels, projection.model);
-  s.code(kw_coordsystem, kSystems, projection.coord_system);
+  s.code(kw_model, kProjectionModels, projection.model);
+  s.code(kw_coordsystem, kProjectionSystems, projection.coord_system);
   s.vector(kw_origin, projection.origin);
   s.vector(kw_upoint, projection.upoint);
   s.vector(kw_vpoint, projection.vpoint);

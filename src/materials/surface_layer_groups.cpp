@@ -6,10 +6,6 @@
 namespace qv {
 namespace {
 
-constexpr TokenCode kSources[] = {{kw_rgb, tok::RGB}, {kw_alphachan, tok::ALPHACHAN}};
-constexpr TokenCode kMasks[] = {
-    {kw_rgb, tok::RGB}, {kw_alphachan, tok::ALPHACHAN}, {kw_off, tok::OFF}};
-
 // --- settings that command and inquiry share -----------------------------------------------------
 
 void for_each_colour(auto &layer, auto visit) {
@@ -54,7 +50,7 @@ void modulation_settings(auto &s, auto &layer) {
   s.choice(kw_modulate, [&](auto &c) { modulation_switches(c, layer); });
   s.choice(kw_modulatesrc, [&](auto &c) {
     const auto source = [&](Keyword target, auto &change) {
-      c.code(target, kSources, change.source);
+      c.code(target, kLayerSources, change.source);
     };
     for_each_colour(layer, source);
     for_each_scale(layer, source);
@@ -74,10 +70,10 @@ void modulation_settings(auto &s, auto &layer) {
     c.unit(kw_luminous, layer.luminous_colour.blend);
   });
   s.choice(kw_colorblendmask, [&](auto &c) {
-    c.code(kw_diffuse, kMasks, layer.colour.mask);
-    c.code(kw_ambient, kMasks, layer.ambient_colour.mask);
-    c.code(kw_specular, kMasks, layer.specular_colour.mask);
-    c.code(kw_luminous, kMasks, layer.luminous_colour.mask);
+    c.code(kw_diffuse, kLayerMasks, layer.colour.mask);
+    c.code(kw_ambient, kLayerMasks, layer.ambient_colour.mask);
+    c.code(kw_specular, kLayerMasks, layer.specular_colour.mask);
+    c.code(kw_luminous, kLayerMasks, layer.luminous_colour.mask);
   });
   s.choice(kw_mix, [&](auto &c) {
     c.unit(kw_diffuse, layer.diffuse.mix);

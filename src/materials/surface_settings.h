@@ -6,16 +6,7 @@
 
 namespace qv {
 
-inline constexpr TokenCode kShadingModels[] = {{kw_phong, tok::PHONG}, {kw_blinn, tok::BLINN}};
-inline constexpr TokenCode kOutlineModes[] = {{kw_outline, tok::OUTLINE},
-                                              {kw_interior, tok::INTERIOR}};
-
 void surface_settings(auto &s, auto &surface) {
-  static constexpr TokenCode kShadingOverrides[] = {{kw_disabled, tok::DISABLED},
-                                                    {kw_off, tok::OFF},
-                                                    {kw_flat, tok::FLAT_SHADING},
-                                                    {kw_gouraud, tok::GOURAUD_SHADING},
-                                                    {kw_smooth, tok::SMOOTH_SHADING}};
   s.colour(kw_color, surface.colour);
   s.switched_colour(kw_ambientcolor, surface.ambient_colour, surface.use_ambient_colour);
   s.switched_colour(kw_luminouscolor, surface.luminous_colour, surface.use_luminous_colour);

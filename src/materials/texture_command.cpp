@@ -30,7 +30,7 @@ class TextureCommand {
     switch (keyword) {
       case kw_textureimage: {
         const char *file;
-        if (!args_.parse_code(kImageFileTokens, update_.image_type) ||
+        if (!args_.parse_code(kImageFileTypes, update_.image_type) ||
             !args_.parse_filename(false, file)) {
           return false;
         }
@@ -67,7 +67,7 @@ class TextureCommand {
         const QdToken token = check_token(args_.caller(), args_.next());
         if (!token) return false;
         args_.set_keyword(token);
-        const Code type = code_of(kNumberedTypeTokens, token);
+        const Code type = code_of(kNumberedTypes, token);
         if (type) alpha.type = type;
         return is_known = type != 0;
       });
@@ -83,7 +83,7 @@ class TextureCommand {
   }
 
   bool set_filter(ImageMapping &mapping) {
-    if (!args_.parse_code(kFilterTokens, mapping.sampling)) return false;
+    if (!args_.parse_code(kTextureFilters, mapping.sampling)) return false;
     if (mapping.sampling != tok::EWA) return true;
     mapping.ewa_pyramid = true;
     if (mapping.ewa_clamp < 1) mapping.ewa_clamp = 20;

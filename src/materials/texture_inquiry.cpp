@@ -16,7 +16,7 @@ bool inquire_image_name(Args &args, const TextureImage *image) {
 bool inquire_alpha_source(Args &args, const AlphaSource &alpha) {
   return visit_settings<SettingInquiry>(args, [&](SettingInquiry &s) {
     alpha_settings(s, alpha);
-    s.code(kw_type, kNumberedTypeTokens, alpha.type);
+    s.code(kw_type, kNumberedTypes, alpha.type);
     s.at(kw_chromakeytolerance, [&] {
       const auto &[red, green, blue] = alpha.tolerance;
       return args.answer(std::array<QdInt, 3>{red, green, blue});

@@ -68,8 +68,6 @@ void fog_settings(auto &s, auto &fog) {
 }
 
 void mist_settings(auto &s, auto &mist) {
-  static constexpr TokenCode kAxes[] = {
-      {kw_xaxis, tok::X_AXIS}, {kw_yaxis, tok::Y_AXIS}, {kw_zaxis, tok::Z_AXIS}};
   s.flag(kw_enabled, mist.enabled);
   s.colour(kw_color, mist.colour);
   s.real(kw_basealtitude, mist.base_altitude);

@@ -10,14 +10,6 @@ namespace {
 
 using Background = SceneOptions::Background;
 
-constexpr TokenCode kSchemes[] = {{kw_color, tok::COLOUR},
-                                  {kw_colormap, tok::COLOURMAP},
-                                  {kw_gradient, tok::GRADIENT},
-                                  {kw_pattern, tok::PATTERN},
-                                  {kw_surfacelink, tok::SURFACE}};
-constexpr TokenCode kPatterns[] = {
-    {kw_type1, tok::TYPE1}, {kw_type2, tok::TYPE2}, {kw_type3, tok::TYPE3}, {kw_type4, tok::TYPE4}};
-
 void gradient_settings(auto &s, auto &background) {
   s.colour(kw_color1, background.top);
   s.colour(kw_color2, background.top_horizon);
@@ -60,7 +52,7 @@ bool set_gradient(Args &args, Background &background) {
 
 bool set_pattern(Args &args, Background &background) {
   const auto list = [&](SettingParser &s) {
-    for (const TokenCode &type : kPatterns) {
+    for (const TokenCode &type : kBackgroundPatterns) {
       s.at(type.keyword, [&] {
         background.pattern = type.code;
         return true;
@@ -79,8 +71,8 @@ bool set_schemes(Args &args, Background &background) {
   while (!Args::is_marker(args.peek())) {
     Code scheme;
     args.set_keyword(qk_colorscheme);
-    if (!args.parse_code(kSchemes, scheme)) return false;
-    args.set_keyword(token_of(kSchemes, scheme));
+    if (!args.parse_code(kBackgroundSchemes, scheme)) return false;
+    args.set_keyword(token_of(kBackgroundSchemes, scheme));
     bool ok;
     switch (scheme) {
       case tok::COLOUR: {
@@ -123,7 +115,7 @@ std::optional<bool> inquire_background(Keyword group, Args &args, const Backgrou
     case kw_enabled:
       return args.answer(background.colouring ? qk_on : qk_off);
     case kw_colorscheme:
-      return args.answer(token_of(kSchemes, background.scheme));
+      return args.answer(token_of(kBackgroundSchemes, background.scheme));
     case kw_color:
       return args.answer(rgb(background.colour));
     case kw_colormap:
@@ -132,7 +124,7 @@ std::optional<bool> inquire_background(Keyword group, Args &args, const Backgrou
       return visit_settings<SettingInquiry>(args,
                                             [&](auto &s) { gradient_settings(s, background); });
     case kw_pattern:
-      return args.answer(token_of(kPatterns, background.pattern)) &&
+      return args.answer(token_of(kBackgroundPatterns, background.pattern)) &&
              visit_settings<SettingInquiry>(args,
                                             [&](auto &s) { pattern_settings(s, background); });
     case kw_surfacelink:

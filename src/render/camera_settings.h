@@ -7,20 +7,13 @@
 namespace qv {
 
 void camera_settings(auto &s, auto &camera) {
-  static constexpr TokenCode kProjections[] = {{kw_orthographic, tok::ORTHOGRAPHIC},
-                                               {kw_perspective, tok::PERSPECTIVE}};
-  static constexpr TokenCode kFormMappings[] = {{kw_type1, tok::TYPE1},
-                                                {kw_type2, tok::TYPE2},
-                                                {kw_type3, tok::TYPE3},
-                                                {kw_type4, tok::TYPE4},
-                                                {kw_type5, tok::TYPE5}};
   s.enabled(kw_bdfoverwrite, camera.bdf_overwrite);
   s.enabled(kw_bdfsave, camera.bdf_save);
   s.code(kw_formmappingtype, kFormMappings, camera.form_mapping_type);
   s.vector(kw_lookat, camera.look_at);
   s.vector(kw_lookfrom, camera.look_from);
   s.real(kw_paroverride, camera.pixel_aspect_override);
-  s.code(kw_projection, kProjections, camera.projection);
+  s.code(kw_projection, kCameraProjections, camera.projection);
   s.real(kw_twist, camera.twist);
 }
 

@@ -1,5 +1,6 @@
 // Qv_Inquire_Light.
 #include "core/args.h"
+#include "core/choices.h"
 #include "core/library.h"
 #include "core/report.h"
 #include "quivex/render.h"

@@ -28,7 +28,7 @@ struct OptionSetter {
     flags = static_cast<int16_t>(on ? flags | bit : flags & ~bit);
     return true;
   }
-  bool code(Code &field, std::span<const TokenCode> words) { return args.parse_code(words, field); }
+  bool code(Code &field, Choices words) { return args.parse_code(words, field); }
   bool culling(Code &field, std::initializer_list<QdToken> allowed) {
     QdToken word;
     if (!args.parse_token_list(word, allowed)) return false;

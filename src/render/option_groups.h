@@ -11,6 +11,7 @@
 #include <algorithm>
 
 #include "core/args.h"
+#include "core/choices.h"
 #include "scene/auto_map_settings.h"
 #include "scene/scene.h"
 
@@ -35,25 +36,6 @@ std::optional<bool> next_group(auto &io) {
   const QdToken keyword = io.args.next_group();
   return keyword ? io.group(keyword_of(keyword)) : io.args.ended();
 }
-
-inline constexpr TokenCode kFields[] = {
-    {kw_off, tok::OFF}, {kw_upper, tok::UPPER}, {kw_lower, tok::LOWER}};
-inline constexpr TokenCode kShadings[] = {{kw_off, tok::OFF},
-                                          {kw_flat, tok::FLAT_SHADING},
-                                          {kw_gouraud, tok::GOURAUD_SHADING},
-                                          {kw_smooth, tok::SMOOTH_SHADING}};
-inline constexpr TokenCode kFilterOverrides[] = {{kw_disabled, tok::DISABLED},
-                                                 {kw_pointsample, tok::POINTSAMPLE},
-                                                 {kw_bilinear, tok::BILINEAR},
-                                                 {kw_mipmap, tok::MIPMAP},
-                                                 {kw_ewa, tok::EWA}};
-inline constexpr TokenCode kProcessingModes[] = {{kw_deferred, tok::DEFERRED},
-                                                 {kw_preprocess, tok::PREPROCESS}};
-/// Without the method of the shadow passes, which no host can choose.
-inline constexpr TokenCode kRenderLevels[] = {
-    {kw_hiddenras, tok::HIDDENRAS}, {kw_irispipe, tok::IRISPIPE},   {kw_zbuffer, tok::ZBUFFER},
-    {kw_painters, tok::PAINTERS},   {kw_wireframe, tok::WIREFRAME}, {kw_zscanline, tok::ZSCANLINE},
-    {kw_custom, tok::CUSTOM},       {kw_raytrace, tok::RAYTRACE}};
 
 /// The subdivision counts that each kind of primitive has.
 struct SubdivisionCount {

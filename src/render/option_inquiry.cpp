@@ -21,7 +21,7 @@ struct OptionInquirer {
   bool on_off(bool flag) { return args.answer(flag ? qk_on : qk_off); }
   bool enabled_bit(int16_t flags, int bit) { return enabled(flags & bit); }
   /// Writes nothing for a code that no host can choose.
-  bool code(Code value, std::span<const TokenCode> words) {
+  bool code(Code value, Choices words) {
     QdToken *out = args.next_output_pointer<QdToken>();
     if (!out) return false;
     if (const QdToken word = token_of(words, value)) *out = word;

@@ -17,12 +17,10 @@
 #include <cfloat>
 
 #include "core/colour.h"
+#include "core/tokens.h"
 #include "scene/bdf.h"
 
 namespace qv {
-
-/// Tokens in the order of their codes in the file; a 0 stands for a code that is not used.
-using FileCodes = std::span<const Code>;
 
 /// One of several numbers that share a packet, with its limits.
 template <class T>
@@ -61,14 +59,13 @@ class BdfFieldWriter {
     file_.shorts(opcode, image_type_to_file_code(value));
   }
   void alpha_source(uint16_t opcode, Code value) { file_.shorts(opcode, type_to_file_code(value)); }
-  /// A token that has no code is written as the `otherwise` one.
-  void code(uint16_t opcode, Code value, FileCodes codes, Code otherwise) {
-    auto found = std::find(codes.begin(), codes.end(), value);
-    if (found == codes.end()) found = std::find(codes.begin(), codes.end(), otherwise);
-    file_.shorts(opcode, found - codes.begin());
+  /// A choice that files have no code for is written as the `otherwise` one.
+  void code(uint16_t opcode, Code value, Choices choices, Code otherwise) {
+    const int16_t file_code = file_code_of(choices, value);
+    file_.shorts(opcode, file_code < 0 ? file_code_of(choices, otherwise) : file_code);
   }
-  void code_or(uint16_t opcode, Code value, FileCodes codes, Code otherwise) {
-    code(opcode, value, codes, otherwise);
+  void code_or(uint16_t opcode, Code value, Choices choices, Code otherwise) {
+    code(opcode, value, choices, otherwise);
   }
   template <class List>
   void block(const char *, uint16_t opcode, List list) {
@@ -141,10 +138,8 @@ class BdfFieldReader {
   void alpha_source(uint16_t opcode, Code &field) {
     if (at(opcode)) set_code(field, type_from_file_code(file_.read_short()));
   }
-  void code(uint16_t opcode, Code &field, FileCodes codes, Code) {
-    if (!at(opcode)) return;
-    const auto code = static_cast<uint16_t>(file_.read_short());
-    set_code(field, code < codes.size() ? codes[code] : Code());
+  void code(uint16_t opcode, Code &field, Choices choices, Code) {
+    if (at(opcode)) set_code(field, code_of_file(choices, file_.read_short()));
   }
   /// Packets that a function of its own reads: it answers false for those that it does not know.
   template <class Read>
@@ -152,11 +147,11 @@ class BdfFieldReader {
     if (!found_) found_ = read(file_, opcode_);
   }
 
-  /// Here an unknown code stands for the `otherwise` token.
-  void code_or(uint16_t opcode, Code &field, FileCodes codes, Code otherwise) {
+  /// Here an unknown code stands for the `otherwise` choice.
+  void code_or(uint16_t opcode, Code &field, Choices choices, Code otherwise) {
     if (!at(opcode)) return;
-    const auto code = static_cast<uint16_t>(file_.read_short());
-    field = code < codes.size() && codes[code] ? codes[code] : otherwise;
+    const Code code = code_of_file(choices, file_.read_short());
+    field = code ? code : otherwise;
   }
   template <class List>
   void block(const char *caller, uint16_t opcode, List list) {

@@ -1,4 +1,5 @@
 // Master objects in scene files, and the texture projections that instances have as well.
+#include "core/choices.h"
 #include "core/report.h"
 #include "scene/axes.h"
 #include "scene/bdf_fields.h"
@@ -12,11 +13,9 @@ namespace {
 constexpr char kCaller[] = "QV_Read_BDF_Object()";
 
 void projection_fields(auto &f, auto &projection) {
-  static constexpr Code kModels[] = {tok::ORTHOGRAPHIC, tok::SPHERICAL, tok::CYLINDRICAL, tok::BOX};
-  static constexpr Code kSystems[] = {tok::PRIMITIVE, tok::OBJECT, tok::INSTANCE, tok::WORLD};
   f.flag(13, projection.enabled);
-  f.code(2035, projection.model, kModels, tok::SPHERICAL);
-  f.code(2036, projection.coord_system, kSystems, tok::OBJECT);
+  f.code(2035, projection.model, kProjectionModels, tok::SPHERICAL);
+  f.code(2036, projection.coord_system, kProjectionSystems, tok::OBJECT);
   f.vertex(2037, projection.origin);
   f.vertex(2038, projection.upoint);
   f.vertex(2039, projection.vpoint);

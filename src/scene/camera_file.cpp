@@ -1,4 +1,5 @@
 // Cameras in scene files.
+#include "core/choices.h"
 #include "scene/bdf_fields.h"
 #include "scene/camera.h"
 #include "scene/scene.h"
@@ -12,11 +13,8 @@ constexpr char kCaller[] = "QV_Read_BDF_Camera()";
 constexpr uint16_t kCameraBlock = 1026, kMirrorBlock = 1028;
 enum : uint16_t { kObject = 6, kName = 16, kInstance = 17, kActive = 2100, kViewport = 2118, kDrt };
 
-constexpr Code kProjections[] = {tok::PERSPECTIVE, tok::ORTHOGRAPHIC};
-constexpr Code kFormMappings[] = {tok::TYPE1, tok::TYPE2, tok::TYPE3, tok::TYPE4, tok::TYPE5};
-
 void camera_fields(auto &f, auto &camera) {
-  f.code_or(2101, camera.projection, kProjections, tok::ORTHOGRAPHIC);
+  f.code_or(2101, camera.projection, kCameraProjections, tok::ORTHOGRAPHIC);
   f.number(2102, camera.resolution_override_x);
   f.number(2103, camera.resolution_override_y);
   f.real(2104, camera.pixel_aspect_override);

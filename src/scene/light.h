@@ -75,11 +75,6 @@ struct Light : Entity {
 /// The ambient light that every scene starts with. It has no shadow maps.
 inline constexpr std::string_view kDefaultAmbient = "defaultambient";
 
-inline constexpr TokenCode kLightModels[] = {{kw_ambient, tok::AMBIENT_COMP},
-                                             {kw_direction, tok::LIGHT_DIRECTION},
-                                             {kw_point, tok::LIGHT_POINT},
-                                             {kw_spot, tok::LIGHT_SPOT}};
-
 /// Adds a light that was prepared outside of the scene, with its shadow maps; null after a report
 /// when its name is taken.
 Light *alloc_light(Light &&prepared, bool distance_given);

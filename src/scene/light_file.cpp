@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "core/choices.h"
 #include "scene/bdf_fields.h"
 #include "scene/light.h"
 #include "scene/scene.h"
@@ -19,11 +20,8 @@ enum : uint16_t {
   kAttached = 2091
 };
 
-constexpr Code kModels[] = {tok::AMBIENT_COMP, tok::LIGHT_DIRECTION, tok::LIGHT_POINT,
-                            tok::LIGHT_SPOT};
-
 void light_fields(auto &f, auto &light) {
-  f.code(2077, light.model, kModels, tok::LIGHT_POINT);
+  f.code(2077, light.model, kLightModels, tok::LIGHT_POINT);
   f.flag(13, light.enabled);
   f.colour(2078, light.colour);
   f.real(2079, light.intensity);

@@ -1,4 +1,5 @@
 // Surfaces in scene files.
+#include "core/choices.h"
 #include "core/report.h"
 #include "scene/bdf_fields.h"
 #include "scene/bdf_node.h"
@@ -14,11 +15,6 @@ namespace {
 constexpr char kCaller[] = "QV_Read_BDF_Surface()";
 
 enum : uint16_t { kName = 7, kSurfaceBlock = 1004, kCoefficients = 2025 };
-
-constexpr Code kModels[] = {tok::PHONG, tok::BLINN};
-constexpr Code kShadingOverrides[] = {tok::DISABLED, tok::FLAT_SHADING, tok::GOURAUD_SHADING,
-                                      tok::SMOOTH_SHADING, tok::OFF};
-constexpr Code kOutlineModes[] = {tok::OUTLINE, tok::INTERIOR, tok::BOTH};
 
 // --- packets that are kept in another form than the settings ------------------------------------
 
@@ -247,7 +243,7 @@ void surface_fields(auto &f, auto &s, const std::string &name) {
   f.reals(2317, BoundedReal{s.face_opacity, 0, 1}, BoundedReal{s.reflect_opacity, 0, 1},
           BoundedReal{s.edge_opacity, 0, 1}, BoundedReal{s.edge_exponent});
   f.flag(2318, s.edge_enabled);
-  f.code(2326, s.shading_model, kModels, tok::PHONG);
+  f.code(2326, s.shading_model, kShadingModels, tok::PHONG);
   f.reals(2327, BoundedReal{s.shininess, INT16_MIN, INT16_MAX}, BoundedReal{s.phong_metal, 0, 1},
           BoundedReal{s.blinn_c3, 0, 1}, BoundedReal{s.blinn_refraction},
           BoundedReal{s.blinn_metal, 0, 1});

@@ -1,4 +1,5 @@
 #include "scene/surface_layer_file.h"
+#include "core/choices.h"
 
 namespace qv {
 namespace {
@@ -7,21 +8,20 @@ constexpr char kCaller[] = "QV_Read_BDF_Surface()";
 
 enum : uint16_t { kLayerBlock = 1018, kTextureName = 8, kSwitches = 2040 };
 
-// The place in the table is the code. On reading the last one stands for all others.
-constexpr Code kMasks[] = {tok::OFF, tok::RGB, tok::ALPHACHAN};
-
 int16_t mask_code(Code mask) {
-  return static_cast<int16_t>(std::ranges::find(kMasks, mask) - kMasks);
+  return file_code_of(kLayerMasks, mask);
 }
 Code read_mask(BdfReader &file) {
-  return kMasks[std::min<uint16_t>(static_cast<uint16_t>(file.read_short()), 2)];
+  const Code mask = code_of_file(kLayerMasks, file.read_short());
+  return mask ? mask : Code(tok::ALPHACHAN);
 }
 
 int16_t source_code(Code source) {
-  return source == tok::RGB;
+  return file_code_of(kLayerSources, source);
 }
 Code read_source(BdfReader &file) {
-  return file.read_short() == 1 ? tok::RGB : tok::ALPHACHAN;
+  const Code source = code_of_file(kLayerSources, file.read_short());
+  return source ? source : Code(tok::ALPHACHAN);
 }
 
 // --- writing -------------------------------------------------------------------------------------
