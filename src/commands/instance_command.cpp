@@ -11,103 +11,58 @@
 namespace qv {
 namespace {
 
-/// `disabledinstance`: another instance, and whether to add it to the list or to remove it.
-AutoMapParse set_disabled_instance(Args &args, const Instance &instance,
-                                   std::vector<Instance *> &list) {
+/// `disabledinstance`: another instance, and whether to add it to the list or to remove it. What is
+/// refused ends the group.
+bool set_disabled_instance(Args &args, const Instance &instance, std::vector<Instance *> &list) {
+  const ReportedAs reported_as(args, AutoMapParser::kReportedAs, keyword_of(args.keyword()));
   const char *name;
-  if (!args.parse_handle_name(name)) return AutoMapParse::failed;
-  if (Args::is_marker(args.peek())) return AutoMapParse::finished;
+  if (!args.parse_handle_name(name)) return false;
+  if (Args::is_marker(args.peek())) return true;
   QdToken action;
-  if (!args.parse_token_list(action, {qk_add, qk_remove})) return AutoMapParse::failed;
-  return change_disabled_instance(instance, list, name, action == qk_remove)
-             ? AutoMapParse::more
-             : AutoMapParse::finished;
+  if (!args.parse_token_list(action, {qk_add, qk_remove})) return false;
+  return change_disabled_instance(instance, list, name, action == qk_remove) ||
+         Args::is_marker(args.peek()) || args.end_group();
 }
 
-/// Reads sub-keywords up to the end of the group; `handle` reads the values of one.
-template <class Handler>
-bool for_each_sub_keyword(Args &args, std::initializer_list<QdToken> allowed, Handler &&handle) {
-  AutoMapParse outcome = AutoMapParse::more;
-  while (outcome == AutoMapParse::more && !Args::is_marker(args.peek())) {
-    QdToken sub_keyword;
-    if (!args.parse_token_list(sub_keyword, allowed)) return false;
-    outcome = handle(sub_keyword);
-  }
-  return outcome != AutoMapParse::failed;
+void cube_map_settings(auto &s, auto &map) {
+  auto_map_settings(s, kw_autocubenvmap, map.settings, false);
+  s.vector(kw_originoffset, map.origin_offset);
+  s.enabled(kw_useglobalvalues, map.use_global_values);
 }
 
-AutoMapParse more_if(bool ok) {
-  return ok ? AutoMapParse::more : AutoMapParse::failed;
-}
-
-template <class Attributes>
-AutoMapParse set_auto_map(QdToken sub_keyword, Args &args, const Instance &instance,
-                          Attributes &map) {
-  if (sub_keyword == qk_useglobalvalues) return more_if(args.parse_enabled(map.use_global_values));
-  if (sub_keyword == qk_disabledinstance) {
-    return set_disabled_instance(args, instance, map.disabled_instances);
-  }
-  return parse_auto_map_setting(sub_keyword, args, map.settings);
-}
-
-template <class Attributes>
-AutoMapParse inquire_auto_map(QdToken sub_keyword, Args &args, const Attributes &map) {
-  if (sub_keyword == qk_useglobalvalues) {
-    return more_if(args.inquire_enabled(map.use_global_values));
-  }
-  return answer_auto_map_setting(sub_keyword, args, map.settings);
+void reflect_map_settings(auto &s, auto &map) {
+  auto_map_settings(s, kw_autoreflectmap, map.settings, false);
+  s.enabled(kw_useglobalvalues, map.use_global_values);
 }
 
 bool set_auto_cube_map(Args &args, Instance &instance) {
   AutoCubeMap &map = instance.auto_cube_map;
-  return for_each_sub_keyword(
-      args,
-      {qk_antialiasoverride, qk_antialias, qk_cullingoverride, qk_disabledinstance, qk_framecount,
-       qk_imageresolution, qk_originoffset, qk_shadows, qk_shadowsoverride, qk_texture,
-       qk_textureoverride, qk_useglobalvalues},
-      [&](QdToken sub_keyword) {
-        if (sub_keyword == qk_originoffset) return more_if(args.parse_vector(map.origin_offset));
-        return set_auto_map(sub_keyword, args, instance, map);
-      });
+  return visit_settings<AutoMapParser>(args, [&](AutoMapParser &s) {
+    cube_map_settings(s, map);
+    s.at(kw_disabledinstance,
+         [&] { return set_disabled_instance(args, instance, map.disabled_instances); });
+  });
 }
 
 bool set_auto_reflect_map(Args &args, Instance &instance) {
-  return for_each_sub_keyword(
-      args,
-      {qk_antialiasoverride, qk_antialias, qk_cullingoverride, qk_disabledinstance, qk_framecount,
-       qk_imageresolution, qk_shadows, qk_shadowsoverride, qk_texture, qk_textureoverride,
-       qk_useglobalvalues},
-      [&](QdToken sub_keyword) {
-        return set_auto_map(sub_keyword, args, instance, instance.auto_reflect_map);
-      });
+  AutoReflectMap &map = instance.auto_reflect_map;
+  return visit_settings<AutoMapParser>(args, [&](AutoMapParser &s) {
+    reflect_map_settings(s, map);
+    s.at(kw_disabledinstance,
+         [&] { return set_disabled_instance(args, instance, map.disabled_instances); });
+  });
 }
 
-bool inquire_auto_cube_map(Args &args, const Instance &instance) {
-  const AutoCubeMap &map = instance.auto_cube_map;
-  return for_each_sub_keyword(
-      args,
-      {qk_antialiasoverride, qk_antialias, qk_cullingoverride, qk_framecount, qk_imageresolution,
-       qk_originoffset, qk_shadows, qk_shadowsoverride, qk_texture, qk_textureoverride,
-       qk_useglobalvalues},
-      [&](QdToken sub_keyword) {
-        if (sub_keyword == qk_originoffset) return more_if(args.answer(map.origin_offset));
-        return inquire_auto_map(sub_keyword, args, map);
-      });
+bool inquire_auto_cube_map(Args &args, const AutoCubeMap &map) {
+  return visit_settings<AutoMapInquiry>(args,
+                                        [&](AutoMapInquiry &s) { cube_map_settings(s, map); });
 }
 
-bool inquire_auto_reflect_map(Args &args, const Instance &instance) {
-  const AutoReflectMap &map = instance.auto_reflect_map;
-  return for_each_sub_keyword(
-      args,
-      {qk_antialiasoverride, qk_antialias, qk_cullingoverride, qk_disabledinstance, qk_framecount,
-       qk_imageresolution, qk_shadows, qk_shadowsoverride, qk_texture, qk_textureoverride,
-       qk_useglobalvalues},
-      [&](QdToken sub_keyword) {
-        if (sub_keyword == qk_disabledinstance) {
-          return more_if(args.answer(static_cast<QdInt>(map.disabled_instances.size())));
-        }
-        return inquire_auto_map(sub_keyword, args, map);
-      });
+bool inquire_auto_reflect_map(Args &args, const AutoReflectMap &map) {
+  return visit_settings<AutoMapInquiry>(args, [&](AutoMapInquiry &s) {
+    reflect_map_settings(s, map);
+    s.number(kw_disabledinstance, static_cast<QdInt>(map.disabled_instances.size()));
+  });
 }
 
 const DisabledLight *find_override(const Instance &instance, std::string_view light) {
@@ -156,10 +111,12 @@ bool inquire_light_override(Args &args, const Instance &instance) {
   return true;
 }
 
-bool set_hidden_flag(Args &args, bool &flag) {
-  if (!args.parse_enabled(flag)) return false;
-  g_scene->change_bits |= Scene::kInstanceChanged;
-  return true;
+void instance_settings(auto &s, auto &instance) {
+  s.enabled(kw_castsshadows, instance.casts_shadows);
+  s.enabled(kw_shadowed, instance.shadowed);
+  s.enabled(kw_hidden, instance.hidden);
+  s.enabled(kw_inherithiddenflag, instance.inherit_hidden);
+  s.code(kw_cullingoverride, kCullings, instance.culling_override);
 }
 
 std::optional<bool> set_instance(Keyword keyword, Args &args, Instance &instance) {
@@ -168,43 +125,26 @@ std::optional<bool> set_instance(Keyword keyword, Args &args, Instance &instance
       return set_auto_cube_map(args, instance);
     case kw_autoreflectmap:
       return set_auto_reflect_map(args, instance);
-    case kw_castsshadows:
-      return args.parse_enabled(instance.casts_shadows);
-    case kw_shadowed:
-      return args.parse_enabled(instance.shadowed);
-    case kw_hidden:
-      return set_hidden_flag(args, instance.hidden);
-    case kw_inherithiddenflag:
-      return set_hidden_flag(args, instance.inherit_hidden);
-    case kw_cullingoverride: {
-      QdToken culling;
-      if (!args.parse_token_list(culling, {qk_disabled, qk_back, qk_front, qk_off})) return false;
-      instance.culling_override = culling_code(culling);
-      return true;
-    }
     case kw_lightoverride:
       return set_light_override(args, instance);
+    case kw_hidden:
+    case kw_inherithiddenflag:
+      g_scene->change_bits |= Scene::kInstanceChanged;
+      break;
     default:
-      return set_node(keyword, args, instance);
+      break;
   }
+  const auto list = [&](SettingParser &s) { instance_settings(s, instance); };
+  const std::optional<bool> done = visit_setting<SettingParser>(args, keyword, list);
+  return done ? done : set_node(keyword, args, instance);
 }
 
 std::optional<bool> inquire_instance(Keyword keyword, Args &args, Instance &instance) {
   switch (keyword) {
     case kw_autocubenvmap:
-      return inquire_auto_cube_map(args, instance);
+      return inquire_auto_cube_map(args, instance.auto_cube_map);
     case kw_autoreflectmap:
-      return inquire_auto_reflect_map(args, instance);
-    case kw_castsshadows:
-      return args.inquire_enabled(instance.casts_shadows);
-    case kw_shadowed:
-      return args.inquire_enabled(instance.shadowed);
-    case kw_hidden:
-      return args.inquire_enabled(instance.hidden);
-    case kw_inherithiddenflag:
-      return args.inquire_enabled(instance.inherit_hidden);
-    case kw_cullingoverride:
-      return args.answer(culling_token(instance.culling_override));
+      return inquire_auto_reflect_map(args, instance.auto_reflect_map);
     case kw_lightoverride:
       return inquire_light_override(args, instance);
     case kw_masterobject:
@@ -215,8 +155,11 @@ std::optional<bool> inquire_instance(Keyword keyword, Args &args, Instance &inst
       return args.answer(kind) && args.answer(parent ? parent->name.c_str() : nullptr);
     }
     default:
-      return inquire_node(keyword, args, instance);
+      break;
   }
+  const auto list = [&](SettingInquiry &s) { instance_settings(s, std::as_const(instance)); };
+  const std::optional<bool> done = visit_setting<SettingInquiry>(args, keyword, list);
+  return done ? done : inquire_node(keyword, args, instance);
 }
 
 Instance *find_named_instance(const Args &args, const char *name) {

@@ -93,6 +93,10 @@ bool check_handle_name(const char *caller, const char *name, bool is_file_name) 
 // --- slots ---------------------------------------------------------------------------------------
 
 Slot Args::fetch() {
+  if (separator_ahead_) {
+    separator_ahead_ = false;
+    return CMDSEP;
+  }
   if (has_ahead_) {
     has_ahead_ = false;
     return ahead_;
@@ -109,6 +113,7 @@ Slot Args::next() {
 }
 
 Slot Args::peek() {
+  if (separator_ahead_) return CMDSEP;
   ahead_ = fetch();
   has_ahead_ = true;
   return ahead_;
@@ -299,6 +304,19 @@ bool Args::parse_long_array(int n, bool nonneg, const int32_t *&out) {
     return false;
   }
   out = values;
+  return true;
+}
+
+bool Args::parse_oversample(int16_t &x, int16_t &y) {
+  const int32_t *samples;
+  if (!parse_long_array(2, true, samples)) return false;
+  const auto fits = [](int32_t factor) { return factor >= 1 && factor <= INT16_MAX; };
+  if (fits(samples[0]) && fits(samples[1])) {
+    x = static_cast<int16_t>(samples[0]);
+    y = static_cast<int16_t>(samples[1]);
+  } else {
+    report(Severity::error, "ERR_AA_OSP", caller_);
+  }
   return true;
 }
 

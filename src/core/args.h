@@ -71,6 +71,8 @@ class Args {
     ahead_ = slot;
     has_ahead_ = true;
   }
+  /// Ends the group here though no separator follows: the next word begins another one.
+  void imply_separator() { separator_ahead_ = true; }
   /// The next slot as a plain number or an address that may be null: 0 and 1 mark nothing here.
   intptr_t next_word();
 
@@ -124,6 +126,9 @@ class Args {
   bool parse_posnz_short(int16_t &out);
   bool parse_long_array(int n, bool nonneg, const int32_t *&out);
 
+  /// Two oversampling factors. One below 1 is reported, and both stay as they were.
+  bool parse_oversample(int16_t &x, int16_t &y);
+
   bool parse_vector(QdVector &out);
   bool parse_onoff(bool &out);
   /// The word `enabled` and an on/off value.
@@ -174,6 +179,7 @@ class Args {
   size_t position_ = 0;
   Slot ahead_ = nullptr;
   bool has_ahead_ = false;
+  bool separator_ahead_ = false;
   bool ended_ = false;
 };
 

@@ -70,9 +70,52 @@ bool visit_settings(Args &args, List &&list) {
   return true;
 }
 
+/// The outputs may be optional ones: those count as given when the list has them.
 struct SettingParser : SettingVisitor {
-  void real(Keyword entry, float &value) {
-    at(entry, [&] { return args.parse_float(value); });
+  template <class T>
+  void read(Keyword entry, auto &value, bool (Args::*parse)(T &)) {
+    at(entry, [&] {
+      T read;
+      if (!(args.*parse)(read)) return false;
+      value = read;
+      return true;
+    });
+  }
+  void real(Keyword entry, auto &value) { read(entry, value, &Args::parse_float); }
+  void unit(Keyword entry, auto &value) { read(entry, value, &Args::parse_norm_float); }
+  void nonneg(Keyword entry, auto &value) { read(entry, value, &Args::parse_nonneg_float); }
+  void vector(Keyword entry, auto &value) { read(entry, value, &Args::parse_vector); }
+  void flag(Keyword entry, auto &value) { read(entry, value, &Args::parse_onoff); }
+  /// A flag behind the word `enabled`.
+  void enabled(Keyword entry, auto &value) { read(entry, value, &Args::parse_enabled); }
+  void number(Keyword entry, auto &value) { read(entry, value, &Args::parse_long); }
+  /// From 0 or from 1.
+  void count(Keyword entry, auto &value, int low) {
+    read(entry, value, low ? &Args::parse_posnz_short : &Args::parse_nonneg_short);
+  }
+  /// 0 is accepted and leaves the old number: a shadow map is never looked up without samples.
+  void samples(Keyword entry, auto &value) {
+    at(entry, [&] {
+      int16_t read;
+      if (!args.parse_nonneg_short(read)) return false;
+      if (read > 0) value = read;
+      return true;
+    });
+  }
+  void oversample(Keyword entry, int16_t &x, int16_t &y) {
+    at(entry, [&] { return args.parse_oversample(x, y); });
+  }
+  void pointer(Keyword entry, void *&value) {
+    at(entry, [&] { return args.parse_pointer(value); });
+  }
+  /// One flag of several that share a number.
+  void bit(Keyword entry, int16_t &flags, int bit) {
+    at(entry, [&] {
+      bool on;
+      if (!args.parse_enabled(on)) return false;
+      flags = static_cast<int16_t>(on ? flags | bit : flags & ~bit);
+      return true;
+    });
   }
   /// A scale, of which the reciprocal is kept.
   void scale(Keyword entry, float &reciprocal) {
@@ -95,12 +138,6 @@ struct SettingParser : SettingVisitor {
       return true;
     });
   }
-  void unit(Keyword entry, float &value) {
-    at(entry, [&] { return args.parse_norm_float(value); });
-  }
-  void nonneg(Keyword entry, float &value) {
-    at(entry, [&] { return args.parse_nonneg_float(value); });
-  }
   void refraction(Keyword entry, float &value) {
     at(entry, [&] {
       float read;
@@ -113,22 +150,13 @@ struct SettingParser : SettingVisitor {
       return true;
     });
   }
-  /// From 0 or from 1.
-  void count(Keyword entry, int16_t &value, int low) {
-    at(entry, [&] { return low ? args.parse_posnz_short(value) : args.parse_nonneg_short(value); });
-  }
-  void vector(Keyword entry, QdVector &value) {
-    at(entry, [&] { return args.parse_vector(value); });
-  }
-  void flag(Keyword entry, bool &value) {
-    at(entry, [&] { return args.parse_onoff(value); });
-  }
-  /// A flag behind the word `enabled`.
-  void enabled(Keyword entry, bool &value) {
-    at(entry, [&] { return args.parse_enabled(value); });
-  }
-  void code(Keyword entry, Choices table, Code &value) {
-    at(entry, [&] { return args.parse_code(table, value); });
+  void code(Keyword entry, Choices table, auto &value) {
+    at(entry, [&] {
+      Code read;
+      if (!args.parse_code(table, read)) return false;
+      value = read;
+      return true;
+    });
   }
   void colour(Keyword entry, QvRgba &value) {
     at(entry, [&] {
@@ -190,9 +218,18 @@ struct SettingInquiry : SettingVisitor {
     at(entry, [&] { return args.answer(value); });
   }
   void nonneg(Keyword entry, float value) { unit(entry, value); }
-  void count(Keyword entry, int16_t value, int) {
-    at(entry, [&] { return args.answer<QdInt>(value); });
+  void number(Keyword entry, QdInt value) {
+    at(entry, [&] { return args.answer(value); });
   }
+  void count(Keyword entry, int16_t value, int) { number(entry, value); }
+  void samples(Keyword entry, int16_t value) { number(entry, value); }
+  void oversample(Keyword entry, int16_t x, int16_t y) {
+    at(entry, [&] { return args.answer(std::array<QdInt, 2>{x, y}); });
+  }
+  void pointer(Keyword entry, void *value) {
+    at(entry, [&] { return args.answer(value); });
+  }
+  void bit(Keyword entry, int16_t flags, int bit) { enabled(entry, flags & bit); }
   void vector(Keyword entry, const QdVector &value) {
     at(entry, [&] { return args.answer(value); });
   }
@@ -203,8 +240,14 @@ struct SettingInquiry : SettingVisitor {
   void enabled(Keyword entry, bool value) {
     at(entry, [&] { return args.inquire_enabled(value); });
   }
+  /// Writes nothing for a code that no host can choose.
   void code(Keyword entry, Choices table, Code value) {
-    at(entry, [&] { return args.answer(token_of(table, value)); });
+    at(entry, [&] {
+      QdToken *out = args.next_output_pointer<QdToken>();
+      if (!out) return false;
+      if (const QdToken word = token_of(table, value)) *out = word;
+      return true;
+    });
   }
   void colour(Keyword entry, const QvRgba &value) {
     at(entry, [&] { return args.answer(rgb(value)); });

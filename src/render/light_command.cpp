@@ -12,15 +12,6 @@
 namespace qv {
 namespace {
 
-/// Reads a value that counts as given from then on.
-template <class T>
-bool parse(Args &args, bool (Args::*read)(T &), std::optional<T> &out) {
-  T value;
-  if (!(args.*read)(value)) return false;
-  out = value;
-  return true;
-}
-
 bool parse_optional_file_name(Args &args, std::optional<std::string_view> &out) {
   const char *name;
   if (!args.parse_filename(true, name)) return false;
@@ -34,13 +25,6 @@ bool parse_optional_camera(Args &args, std::optional<std::string_view> &out) {
   const bool is_none = !name || (!Args::is_marker(name) && *name == '\0');
   if (!is_none && !check_handle_name(args.caller(), name)) return false;
   out = is_none ? "" : name;
-  return true;
-}
-
-bool parse_culling(Args &args, std::optional<Code> &out) {
-  QdToken culling;
-  if (!args.parse_token_list(culling, {qk_disabled, qk_back, qk_front, qk_off})) return false;
-  out = culling_code(culling);
   return true;
 }
 
@@ -58,57 +42,20 @@ bool rename_map(Args &args, Light &light, ShadowMapRequest &request) {
   return true;
 }
 
-bool parse_map_setting(Args &args, Light &light, ShadowMapRequest &request) {
-  QdToken word;
-  args.set_keyword(qk_shadowmap);
-  if (!args.parse_token_list(
-          word, {qk_attenuation, qk_bias0, qk_bias1, qk_cullingoverride, qk_enabled, qk_minsamples,
-                 qk_minsize, qk_numsamples, qk_remove, qk_rename, qk_resfactor,
-                 qk_shadowmapfilename, qk_shadowmapsize, qk_usecamera, qk_useglobalvalues})) {
-    return false;
-  }
-  args.set_keyword(word);
-  ShadowMapChanges &changes = request.changes;
-  switch (keyword_of(word)) {
-    case kw_attenuation:
-      return parse(args, &Args::parse_nonneg_float, changes.ambient_attenuation);
-    case kw_bias0:
-      return parse(args, &Args::parse_nonneg_float, changes.bias0);
-    case kw_bias1:
-      return parse(args, &Args::parse_nonneg_float, changes.bias1);
-    case kw_cullingoverride:
-      return parse_culling(args, changes.culling_override);
-    case kw_enabled:
-      return parse(args, &Args::parse_onoff, changes.enabled);
-    case kw_minsamples:
-      return parse(args, &Args::parse_nonneg_short, changes.min_samples);
-    case kw_minsize:
-      return parse(args, &Args::parse_nonneg_float, changes.min_size);
-    case kw_numsamples:
-      return parse(args, &Args::parse_nonneg_short, changes.samples);
-    case kw_remove:
-      return request.remove = true;
-    case kw_rename:
-      return rename_map(args, light, request);
-    case kw_resfactor:
-      return parse(args, &Args::parse_nonneg_float, changes.res_factor);
-    case kw_shadowmapfilename:
-      return parse_optional_file_name(args, changes.file_name);
-    case kw_shadowmapsize:
-      return parse(args, &Args::parse_posnz_short, changes.resolution);
-    case kw_usecamera:
-      return parse_optional_camera(args, changes.camera);
-    default:
-      return parse(args, &Args::parse_enabled, changes.use_global_values);
-  }
-}
-
 bool set_shadow_map(Args &args, Light &light) {
   ShadowMapRequest request;
   if (!args.parse_handle_name(request.name)) return false;
-  while (!Args::is_marker(args.peek())) {
-    if (!parse_map_setting(args, light, request)) return false;
-  }
+  const auto list = [&](SettingParser &s) {
+    ShadowMapChanges &changes = request.changes;
+    shadow_map_settings(s, changes);
+    s.flag(kw_enabled, changes.enabled);
+    s.at(kw_remove, [&] { return request.remove = true; });
+    s.at(kw_rename, [&] { return rename_map(args, light, request); });
+    s.at(kw_shadowmapfilename, [&] { return parse_optional_file_name(args, changes.file_name); });
+    s.at(kw_usecamera, [&] { return parse_optional_camera(args, changes.camera); });
+    s.enabled(kw_useglobalvalues, changes.use_global_values);
+  };
+  if (!visit_settings<SettingParser>(args, list)) return false;
   if (!request.remove) {
     change_shadow_map(light, request.name, request.changes);
   } else if (ShadowMap *map = find_shadowmap(light, request.name)) {

@@ -6,6 +6,19 @@
 
 namespace qv {
 
+/// What the shadow maps of lights and the options have in common.
+void shadow_map_settings(auto &s, auto &map) {
+  s.nonneg(kw_attenuation, map.ambient_attenuation);
+  s.nonneg(kw_bias0, map.bias0);
+  s.nonneg(kw_bias1, map.bias1);
+  s.code(kw_cullingoverride, kCullings, map.culling_override);
+  s.samples(kw_minsamples, map.min_samples);
+  s.nonneg(kw_minsize, map.min_size);
+  s.samples(kw_numsamples, map.samples);
+  s.nonneg(kw_resfactor, map.res_factor);
+  s.count(kw_shadowmapsize, map.resolution, 1);
+}
+
 void light_settings(auto &s, auto &light) {
   s.enabled(kw_bdfsave, light.bdf_save);
   s.colour(kw_color, light.colour);

@@ -3,7 +3,7 @@
 #include "core/report.h"
 #include "image/output.h"
 #include "quivex/render.h"
-#include "render/option_groups.h"
+#include "render/option_settings.h"
 #include "render/view.h"
 
 namespace qv {
@@ -13,79 +13,98 @@ bool fits(int32_t value) {
   return value >= INT16_MIN && value <= INT16_MAX;
 }
 
-/// Reads values from the list into the scene.
-struct OptionSetter {
-  Args &args;
-  Scene &scene;
+struct OptionParser : SettingParser {
+  /// Only the cube maps of single instances have an offset: here it is read and ignored.
+  void auto_map(Keyword entry, AutoMapSettings &map) {
+    at(entry, [&] {
+      return visit_settings<AutoMapParser>(args, [&](AutoMapParser &s) {
+        QdVector unused;
+        auto_map_settings(s, entry, map, true);
+        if (entry == kw_autocubenvmap) s.vector(kw_originoffset, unused);
+      });
+    });
+  }
 
-  std::optional<bool> group(Keyword keyword);
+  void render_level(Keyword entry, SceneOptions &o) {
+    at(entry, [&] {
+      Code method;
+      if (!args.parse_code(kRenderLevels, method)) return false;
+      const auto list = [&](SettingParser &s) {
+        custom_renderer_settings(s, o.custom);
+        s.at(kw_maxpolygons, [&] {
+          int32_t limit;
+          if (!args.parse_posnz_long(limit)) return false;
+          if (method == tok::IRISPIPE) o.irispipe_max_polygons = limit;
+          return true;
+        });
+        s.at(kw_params, [&] {
+          const int32_t *unused;
+          return args.parse_long_array(3, true, unused);
+        });
+        s.at(kw_processingmode, [&] {
+          Code mode;
+          if (!args.parse_code(kProcessingModes, mode)) return false;
+          o.deferred = mode == tok::DEFERRED;
+          return true;
+        });
+      };
+      if (!visit_settings<SettingParser>(args, list)) return false;
+      o.render_level = method;
+      return true;
+    });
+  }
 
-  bool enabled(bool &flag) { return args.parse_enabled(flag); }
-  bool on_off(bool &flag) { return args.parse_onoff(flag); }
-  bool enabled_bit(int16_t &flags, int bit) {
-    bool on;
-    if (!args.parse_enabled(on)) return false;
-    flags = static_cast<int16_t>(on ? flags | bit : flags & ~bit);
-    return true;
+  /// The settings change together, or not at all.
+  void shown_vectors(Keyword entry, bool &enabled, float &scale, QvRgba &colour) {
+    at(entry, [&] {
+      bool new_enabled = enabled;
+      float new_scale = scale;
+      QvRgba new_colour = colour;
+      const auto list = [&](SettingParser &s) {
+        shown_vectors_settings(s, new_enabled, new_colour);
+        s.at(kw_scale, [&] {
+          float read;
+          if (!args.parse_nonneg_float(read)) return false;
+          if (read > 0) {
+            new_scale = read;
+          } else {
+            report(Severity::error, "ERR_SHOWNORM_SF", args.caller());
+          }
+          return true;
+        });
+      };
+      if (!visit_settings<SettingParser>(args, list)) return false;
+      enabled = new_enabled;
+      scale = new_scale;
+      colour = new_colour;
+      return true;
+    });
   }
-  bool code(Code &field, Choices words) { return args.parse_code(words, field); }
-  bool culling(Code &field, std::initializer_list<QdToken> allowed) {
-    QdToken word;
-    if (!args.parse_token_list(word, allowed)) return false;
-    field = culling_code(word);
-    return true;
+
+  void texture(Keyword entry, SceneOptions &o) {
+    at(entry, [&] {
+      return visit_settings<SettingParser>(args, [&](SettingParser &s) {
+        texture_settings(s, o);
+        s.at(kw_filteroverride, [&] { return filter_override(o); });
+      });
+    });
   }
-  bool count(int16_t &field) { return args.parse_posnz_short(field); }
-  /// 0 is accepted and leaves the old number: a shadow map is never looked up without samples.
-  bool sample_count(int16_t &field) {
-    int16_t value;
-    if (!args.parse_nonneg_short(value)) return false;
-    if (value > 0) field = value;
-    return true;
-  }
-  bool oversample(int16_t &x, int16_t &y) { return parse_oversample(args, x, y); }
-  bool number(int32_t &field) { return args.parse_long(field); }
-  bool positive_number(int32_t &field) { return args.parse_posnz_long(field); }
-  bool unused_numbers() {
-    const int32_t *numbers;
-    return args.parse_long_array(3, true, numbers);
-  }
-  bool pointer(void *&field) { return args.parse_pointer(field); }
-  bool amount(float &field) { return args.parse_nonneg_float(field); }
-  bool vector_scale(float &field) {
-    float scale;
-    if (!args.parse_nonneg_float(scale)) return false;
-    if (scale > 0) {
-      field = scale;
-    } else {
-      report(Severity::error, "ERR_SHOWNORM_SF", args.caller());
-    }
-    return true;
-  }
-  bool colour(QvRgba &field) {
-    Code model;
-    QvRgba colour;
-    if (!args.parse_colour_model(model) || !args.parse_color(model, colour)) return false;
-    field = {colour.r, colour.g, colour.b, field.a};
-    return true;
-  }
+
+ private:
+  /// Behind `ewa`, a word other than `ewaclamp` begins the next group.
   bool filter_override(SceneOptions &o) {
     constexpr int16_t kDefaultClamp = 20;
     if (!args.parse_code(kFilterOverrides, o.filter_override)) return false;
-    if (o.filter_override == tok::EWA) {
-      o.ewa_pyramid = true;
-      if (o.ewa_clamp < 1) o.ewa_clamp = kDefaultClamp;
+    if (o.filter_override != tok::EWA) return true;
+    o.ewa_pyramid = true;
+    if (o.ewa_clamp < 1) o.ewa_clamp = kDefaultClamp;
+    if (Args::is_marker(args.peek())) return true;
+    if (find_token(args.peek()) != qk_ewaclamp) {
+      args.imply_separator();
+      return true;
     }
-    return true;
-  }
-  AutoMapParse auto_map(QdToken word, AutoMapSettings &settings) {
-    if (word != qk_originoffset) return parse_auto_map_setting(word, args, settings);
-    QdVector unused;  // only the maps of single instances have an offset
-    return args.parse_vector(unused) ? AutoMapParse::more : AutoMapParse::failed;
-  }
-  template <class T>
-  void store(T &field, const T &value) {
-    field = value;
+    args.next();
+    return args.parse_posnz_short(o.ewa_clamp);
   }
 };
 
@@ -104,9 +123,10 @@ bool set_resolution(Args &args, SceneOptions &o) {
 }
 
 bool set_multiprocessor(Args &args, SceneOptions::HostRenderer &host) {
-  return for_each_word(args, {qk_cbptr, qk_param1, qk_param2}, [&](Keyword word) {
-    if (word == kw_cbptr) return args.parse_pointer(host.callback);
-    return args.parse_long(word == kw_param1 ? host.param1 : host.param2);
+  return visit_settings<SettingParser>(args, [&](SettingParser &s) {
+    s.pointer(kw_cbptr, host.callback);
+    s.number(kw_param1, host.param1);
+    s.number(kw_param2, host.param2);
   });
 }
 
@@ -128,7 +148,12 @@ bool set_subdivisions(Args &args, SceneOptions::Subdivisions &subdivisions) {
     }
     return true;
   };
-  if (!for_each_word(args, {qk_path, qk_contour, qk_usubdiv, qk_vsubdiv}, read_count)) return false;
+  const auto list = [&](SettingParser &s) {
+    for (const Keyword word : {kw_path, kw_contour, kw_usubdiv, kw_vsubdiv}) {
+      s.at(word, [&] { return read_count(word); });
+    }
+  };
+  if (!visit_settings<SettingParser>(args, list)) return false;
   if (!any) {
     report(Severity::error, "ERR_SUBDIV_OPT", args.caller(), kind);
     return true;
@@ -137,7 +162,7 @@ bool set_subdivisions(Args &args, SceneOptions::Subdivisions &subdivisions) {
   return true;
 }
 
-std::optional<bool> OptionSetter::group(Keyword keyword) {
+std::optional<bool> set_option(Keyword keyword, Args &args, Scene &scene) {
   switch (keyword) {
     case kw_multiprocessor:
       return set_multiprocessor(args, scene.opt.multiprocessor);
@@ -146,7 +171,8 @@ std::optional<bool> OptionSetter::group(Keyword keyword) {
     case kw_subdivisions:
       return set_subdivisions(args, scene.opt.subdivisions);
     default:
-      return option_group(keyword, *this, scene);
+      return visit_setting<OptionParser>(args, keyword,
+                                         [&](OptionParser &s) { option_settings(s, scene); });
   }
 }
 
@@ -159,6 +185,5 @@ void Qv_Option(QdToken keyword, ...) {
   COMMAND_ARGS(args, "Qv_Option()", keyword);
   args.prepend(keyword);
   api_entry_check(args.caller());
-  OptionSetter setter = {args, *g_scene};
-  for_each_group(args, [&](Keyword group) { return setter.group(group); });
+  for_each_group(args, [&](Keyword group) { return set_option(group, args, *g_scene); });
 }

@@ -5,48 +5,63 @@
 #include "core/library.h"
 #include "core/report.h"
 #include "quivex/render.h"
-#include "render/option_groups.h"
+#include "render/option_settings.h"
 
 namespace qv {
 namespace {
 
-/// Answers the scene's values through the host's pointers.
-struct OptionInquirer {
-  Args &args;
-  const Scene &scene;
+struct OptionInquiry : SettingInquiry {
+  void auto_map(Keyword entry, const AutoMapSettings &map) {
+    at(entry, [&] {
+      return visit_settings<AutoMapInquiry>(args, [&](AutoMapInquiry &s) {
+        auto_map_settings(s, entry, map, true);
+        if (entry == kw_autocubenvmap) s.vector(kw_originoffset, {});
+      });
+    });
+  }
 
-  std::optional<bool> group(Keyword keyword);
+  void render_level(Keyword entry, const SceneOptions &o) {
+    at(entry, [&] {
+      QdToken *method = args.next_output_pointer<QdToken>();
+      if (!method) return false;
+      if (const QdToken word = token_of(kRenderLevels, o.render_level)) *method = word;
+      return visit_settings<SettingInquiry>(args, [&](SettingInquiry &s) {
+        custom_renderer_settings(s, o.custom);
+        s.number(kw_maxpolygons, o.irispipe_max_polygons);
+        s.at(kw_params, [&] { return args.answer(std::array<QdInt, 3>{}); });
+        s.code(kw_processingmode, kProcessingModes, o.deferred ? tok::DEFERRED : tok::PREPROCESS);
+      });
+    });
+  }
 
-  bool enabled(bool flag) { return args.inquire_enabled(flag); }
-  bool on_off(bool flag) { return args.answer(flag ? qk_on : qk_off); }
-  bool enabled_bit(int16_t flags, int bit) { return enabled(flags & bit); }
-  /// Writes nothing for a code that no host can choose.
-  bool code(Code value, Choices words) {
-    QdToken *out = args.next_output_pointer<QdToken>();
-    if (!out) return false;
-    if (const QdToken word = token_of(words, value)) *out = word;
-    return true;
+  void shown_vectors(Keyword entry, bool enabled, float scale, const QvRgba &colour) {
+    group(entry, [&](SettingInquiry &s) {
+      shown_vectors_settings(s, enabled, colour);
+      s.nonneg(kw_scale, scale);
+    });
   }
-  bool culling(Code value, std::initializer_list<QdToken>) {
-    return args.answer(culling_token(value));
+
+  void texture(Keyword entry, const SceneOptions &o) {
+    at(entry, [&] {
+      return visit_settings<SettingInquiry>(args, [&](SettingInquiry &s) {
+        texture_settings(s, o);
+        s.at(kw_filteroverride, [&] { return filter_override(o); });
+      });
+    });
   }
-  bool count(int16_t value) { return number(value); }
-  bool sample_count(int16_t value) { return number(value); }
-  bool oversample(int16_t x, int16_t y) { return args.answer(std::array<QdInt, 2>{x, y}); }
-  bool number(int32_t value) { return args.answer<QdInt>(value); }
-  bool positive_number(int32_t value) { return number(value); }
-  bool unused_numbers() { return args.answer(std::array<QdInt, 3>{}); }
-  bool pointer(void *value) { return args.answer(value); }
-  bool amount(float value) { return args.answer(value); }
-  bool vector_scale(float value) { return amount(value); }
-  bool colour(const QvRgba &value) { return args.answer(rgb(value)); }
-  bool filter_override(const SceneOptions &o) { return code(o.filter_override, kFilterOverrides); }
-  AutoMapParse auto_map(QdToken word, const AutoMapSettings &settings) {
-    if (word != qk_originoffset) return answer_auto_map_setting(word, args, settings);
-    return args.answer(QdVector{}) ? AutoMapParse::more : AutoMapParse::failed;
+
+ private:
+  /// Behind `ewa`, a word other than `ewaclamp` begins the next group.
+  bool filter_override(const SceneOptions &o) {
+    if (!args.answer(token_of(kFilterOverrides, o.filter_override))) return false;
+    if (o.filter_override != tok::EWA || Args::is_marker(args.peek())) return true;
+    if (find_token(args.peek()) != qk_ewaclamp) {
+      args.imply_separator();
+      return true;
+    }
+    args.next();
+    return args.answer<QdInt>(o.ewa_clamp);
   }
-  template <class T>
-  void store(const T &, const T &) {}
 };
 
 bool inquire_subdivisions(Args &args, const SceneOptions::Subdivisions &subdivisions) {
@@ -62,20 +77,24 @@ bool inquire_subdivisions(Args &args, const SceneOptions::Subdivisions &subdivis
     report(Severity::error, "ERR_SUBDIV_INQOPT", args.caller(), kind);
     return true;
   };
-  return for_each_word(args, {qk_enabled, qk_path, qk_contour, qk_usubdiv, qk_vsubdiv},
-                       answer_count);
+  return visit_settings<SettingInquiry>(args, [&](SettingInquiry &s) {
+    for (const Keyword word : {kw_enabled, kw_path, kw_contour, kw_usubdiv, kw_vsubdiv}) {
+      s.at(word, [&] { return answer_count(word); });
+    }
+  });
 }
 
-std::optional<bool> OptionInquirer::group(Keyword keyword) {
+std::optional<bool> inquire_option(Keyword keyword, Args &args, const Scene &scene) {
   switch (keyword) {
     case kw_renderextvers:  // of renderers that the library no longer has
-      return on_off(false);
+      return args.answer(qk_off);
     case kw_resolution:
       return args.answer(std::array<QdInt, 2>{scene.opt.resolution_x, scene.opt.resolution_y});
     case kw_subdivisions:
       return inquire_subdivisions(args, scene.opt.subdivisions);
     default:
-      return option_group(keyword, *this, scene);
+      return visit_setting<OptionInquiry>(args, keyword,
+                                          [&](OptionInquiry &s) { option_settings(s, scene); });
   }
 }
 
@@ -88,6 +107,5 @@ void Qv_Inquire_Option(QdToken keyword, ...) {
   COMMAND_ARGS(args, "Qv_Inquire_Option()", keyword);
   args.prepend(keyword);
   api_entry_check(args.caller());
-  OptionInquirer inquirer = {args, *g_scene};
-  for_each_group(args, [&](Keyword group) { return inquirer.group(group); });
+  for_each_group(args, [&](Keyword group) { return inquire_option(group, args, *g_scene); });
 }

@@ -1,148 +1,66 @@
 #include "scene/auto_map_settings.h"
 
-#include <cstdint>
-
 #include "core/report.h"
 
 namespace qv {
 namespace {
 
-bool fits(int32_t value, int32_t least) {
-  return value >= least && value <= INT16_MAX;
+bool is_auto_map_word(Args &args, QdToken word) {
+  AutoMapParser all{{args, kw_000_FIRST_KEYWORD}};
+  AutoMapSettings settings;
+  auto_map_settings(all, kw_autocubenvmap, settings, true);
+  return word == qk_originoffset || token_of(all.known, keyword_of(word));
 }
 
-AutoMapParse more_if(bool ok) {
-  return ok ? AutoMapParse::more : AutoMapParse::failed;
-}
-
-/// The values of `antialias`: any run of `enabled` and `oversample`, up to a word of another kind.
-template <class ReadEnabled, class ReadOversample>
-AutoMapParse read_antialias(Args &args, ReadEnabled read_enabled, ReadOversample read_oversample) {
-  for (;;) {
-    const Slot slot = args.peek();
-    if (slot == CMDSEP) return AutoMapParse::separator;
-    if (slot == CMDEND) return AutoMapParse::finished;
-    const QdToken word = find_token(slot);
+bool read_antialias(Args &args, bool in_options, auto read_enabled, auto read_oversample) {
+  while (!Args::is_marker(args.peek())) {
+    const QdToken word = find_token(args.peek());
     if (word == qk_enabled) {
-      if (!read_enabled()) return AutoMapParse::failed;
+      if (!read_enabled()) return false;
     } else if (word == qk_oversample) {
       args.next();
-      if (!read_oversample()) return AutoMapParse::failed;
+      if (!read_oversample()) return false;
     } else {
-      return AutoMapParse::more;
+      return true;
     }
   }
-}
-
-AutoMapParse parse(Keyword sub_keyword, Args &args, AutoMapSettings &settings) {
-  switch (sub_keyword) {
-    case kw_antialiasoverride:
-      return more_if(args.parse_enabled(settings.antialias_override));
-    case kw_shadows:
-      return more_if(args.parse_enabled(settings.shadows));
-    case kw_shadowsoverride:
-      return more_if(args.parse_enabled(settings.shadows_override));
-    case kw_texture:
-      return more_if(args.parse_enabled(settings.texture));
-    case kw_textureoverride:
-      return more_if(args.parse_enabled(settings.texture_override));
-
-    case kw_antialias:
-      return read_antialias(
-          args, [&] { return args.parse_enabled(settings.antialias); },
-          [&] { return parse_oversample(args, settings.oversample_x, settings.oversample_y); });
-
-    case kw_cullingoverride: {
-      QdToken culling;
-      if (!args.parse_token_list(culling, {qk_disabled, qk_back, qk_front, qk_off})) break;
-      settings.culling_override = culling_code(culling);
-      return AutoMapParse::more;
-    }
-    case kw_framecount:
-      return more_if(args.parse_posnz_short(settings.frame_count));
-    case kw_imageresolution: {
-      int32_t resolution;
-      if (!args.parse_posnz_long(resolution)) break;
-      if (fits(resolution, 2)) {
-        settings.image_resolution = static_cast<int16_t>(resolution);
-      } else {
-        report(Severity::error, "ERR_ENVMAP_REZ", args.caller());
-      }
-      return AutoMapParse::more;
-    }
-    default:
-      report_unknown_code(args.caller());
-  }
-  return AutoMapParse::failed;
-}
-
-AutoMapParse retrieve(Keyword sub_keyword, Args &args, const AutoMapSettings &settings) {
-  switch (sub_keyword) {
-    case kw_antialiasoverride:
-      return more_if(args.inquire_enabled(settings.antialias_override));
-    case kw_shadows:
-      return more_if(args.inquire_enabled(settings.shadows));
-    case kw_shadowsoverride:
-      return more_if(args.inquire_enabled(settings.shadows_override));
-    case kw_texture:
-      return more_if(args.inquire_enabled(settings.texture));
-    case kw_textureoverride:
-      return more_if(args.inquire_enabled(settings.texture_override));
-    case kw_antialias:
-      return read_antialias(
-          args, [&] { return args.inquire_enabled(settings.antialias); },
-          [&] {
-            QdInt *samples = args.next_output_pointer<QdInt>();
-            if (!samples) return false;
-            samples[0] = settings.oversample_x;
-            samples[1] = settings.oversample_y;
-            return true;
-          });
-    case kw_cullingoverride:
-      return more_if(args.answer(culling_token(settings.culling_override)));
-    case kw_framecount:
-      return more_if(args.answer<QdInt>(settings.frame_count));
-    case kw_imageresolution:
-      return more_if(args.answer<QdInt>(settings.image_resolution));
-    default:
-      report_unknown_code(args.caller());
-  }
-  return AutoMapParse::failed;
-}
-
-/// Runs a parser under its own name in the reports.
-template <class Parser>
-AutoMapParse as_caller(const char *name, Args &args, Parser parser) {
-  const char *command = args.caller();
-  args.set_caller(name);
-  const AutoMapParse outcome = parser();
-  args.set_caller(command);
-  return outcome;
+  if (!in_options || args.peek() == CMDEND) return true;
+  args.next();
+  if (!is_auto_map_word(args, find_token(args.peek()))) args.imply_separator();
+  return true;
 }
 
 }  // namespace
 
-bool parse_oversample(Args &args, int16_t &x, int16_t &y) {
-  const int32_t *samples;
-  if (!args.parse_long_array(2, true, samples)) return false;
-  if (fits(samples[0], 1) && fits(samples[1], 1)) {
-    x = static_cast<int16_t>(samples[0]);
-    y = static_cast<int16_t>(samples[1]);
-  } else {
-    report(Severity::error, "ERR_AA_OSP", args.caller());
-  }
-  return true;
+void AutoMapParser::antialias(Keyword entry, AutoMapSettings &settings, bool in_options) {
+  at(entry, [&] {
+    return read_antialias(
+        args, in_options, [&] { return args.parse_enabled(settings.antialias); },
+        [&] { return args.parse_oversample(settings.oversample_x, settings.oversample_y); });
+  });
 }
 
-AutoMapParse parse_auto_map_setting(QdToken sub_keyword, Args &args, AutoMapSettings &settings) {
-  return as_caller("QV_Parse_Common_AutoEnvMap_Params()", args,
-                   [&] { return parse(keyword_of(sub_keyword), args, settings); });
+void AutoMapParser::resolution(Keyword entry, int16_t &value) {
+  at(entry, [&] {
+    int32_t resolution;
+    if (!args.parse_posnz_long(resolution)) return false;
+    if (resolution >= 2 && resolution <= INT16_MAX) {
+      value = static_cast<int16_t>(resolution);
+    } else {
+      report(Severity::error, "ERR_ENVMAP_REZ", args.caller());
+    }
+    return true;
+  });
 }
 
-AutoMapParse answer_auto_map_setting(QdToken sub_keyword, Args &args,
-                                     const AutoMapSettings &settings) {
-  return as_caller("QV_Retrieve_Common_AutoEnvMap_Params()", args,
-                   [&] { return retrieve(keyword_of(sub_keyword), args, settings); });
+void AutoMapInquiry::antialias(Keyword entry, const AutoMapSettings &settings, bool in_options) {
+  at(entry, [&] {
+    return read_antialias(
+        args, in_options, [&] { return args.inquire_enabled(settings.antialias); },
+        [&] {
+          return args.answer(std::array<QdInt, 2>{settings.oversample_x, settings.oversample_y});
+        });
+  });
 }
 
 }  // namespace qv

@@ -6,7 +6,7 @@
 #include "core/report.h"
 #include "image/output.h"
 #include "materials/textures.h"
-#include "render/option_groups.h"
+#include "render/option_settings.h"
 #include "script/value_forms.h"
 
 namespace qv {
