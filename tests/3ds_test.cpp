@@ -45,7 +45,7 @@ class Export3dsTest : public ExportTest {
 TEST_F(Export3dsTest, IsReadByAnotherProgram) {
   ASSERT_EQ(run(qk_3dstudio, "s.3ds"), 0);
   EXPECT_EQ(reports(), "INFO_EXPORT_3DS_DIR_LITE");
-  if (!has_program("assimp")) GTEST_SKIP() << "there is no assimp";
+  ASSERT_TRUE(has_program("assimp"));
   const std::string info = output_of("assimp info {}/s.3ds");
   EXPECT_EQ(
       missing(info, {"Cameras:            1", "Lights:             3", "Faces:              32",
@@ -58,7 +58,7 @@ TEST_F(Export3dsTest, IsReadByAnotherProgram) {
 }
 
 TEST_F(Export3dsTest, PlacesCamerasAndLights) {
-  if (!has_program("3dsdump")) GTEST_SKIP() << "there is no 3dsdump";
+  ASSERT_TRUE(has_program("3dsdump"));
   // They are carried by the shelf, ten units to the right.
   qv::Instance *const shelf = qv::find_instance("shelf");
   for (const char *light : {"spot 2", "bulb"}) qv::find_light(light)->attached_instance = shelf;
@@ -80,7 +80,7 @@ TEST_F(Export3dsTest, PlacesCamerasAndLights) {
 }
 
 TEST_F(Export3dsTest, TranslatesSurfaces) {
-  if (!has_program("3dsdump")) GTEST_SKIP() << "there is no 3dsdump";
+  ASSERT_TRUE(has_program("3dsdump"));
   qv::Surface &metal = *qv::g_scene->surfaces.find("a.b");
   metal.phong_metal = 0.9f;
   metal.face_opacity = 0.25f;
@@ -104,7 +104,7 @@ TEST_F(Export3dsTest, TranslatesSurfaces) {
 
 TEST_F(Export3dsTest, GivesMaterialsAnImageForEachPurpose) {
   using namespace qv;
-  if (!has_program("3dsdump")) GTEST_SKIP() << "there is no 3dsdump";
+  ASSERT_TRUE(has_program("3dsdump"));
   Texture wood("wood"), moss("moss"), rust("rust");
   for (Texture *texture : {&wood, &moss, &rust}) {
     texture->mapping.image = std::make_shared<TextureImage>();
@@ -150,7 +150,7 @@ TEST_F(Export3dsTest, GivesMaterialsAnImageForEachPurpose) {
 
 TEST_F(Export3dsTest, MirrorsSurroundings) {
   using namespace qv;
-  if (!has_program("3dsdump")) GTEST_SKIP() << "there is no 3dsdump";
+  ASSERT_TRUE(has_program("3dsdump"));
   Texture &sky = g_scene->textures.add("sky");
   sky.mapping.image = std::make_shared<TextureImage>();
   sky.mapping.image->file_name = "sky.tga";
@@ -178,7 +178,7 @@ TEST(ImageNames, HaveTheFormOf3dStudio) {
 }
 
 TEST_F(Export3dsTest, WritesTheSettingsOfTheScene) {
-  if (!has_program("3dsdump")) GTEST_SKIP() << "there is no 3dsdump";
+  ASSERT_TRUE(has_program("3dsdump"));
   EXPECT_EQ(
       missing(dump("-s"), {"VIEWPORT_LAYOUT (0x7001) size=584", "AMBIENT_LIGHT (0x2100) size=42",
                            "SOLID_BGND (0x1200) size=42", "USE_SOLID_BGND (0x1201) size=6"}),
@@ -202,7 +202,7 @@ TEST_F(Export3dsTest, WritesTheSettingsOfTheScene) {
 
 TEST_F(Export3dsTest, SplitsLargeMeshes) {
   using namespace qv;
-  if (!has_program("3dsdump")) GTEST_SKIP() << "there is no 3dsdump";
+  ASSERT_TRUE(has_program("3dsdump"));
   constexpr int kTriangles = 70000;
   std::vector<QdVector> vertices;
   std::vector<std::vector<int32_t>> polygons;

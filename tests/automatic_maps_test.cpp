@@ -8,6 +8,7 @@
 
 #include "materials/textures.h"
 #include "render/pass.h"
+#include "screen.h"
 #include "textures.h"
 
 using namespace qv;
@@ -15,18 +16,7 @@ using namespace qv;
 namespace {
 
 constexpr int kSide = 64;
-constexpr float kWall = 10;                               ///< from the middle of the room
-std::array<std::array<QdColor, kSide>, kSide> g_picture;  // rows from the bottom up
-
-QdShort accept(QvRenderState *) {
-  return 0;
-}
-QdShort take_row(QvRenderState *, const QvScanlineInfo *line) {
-  for (int x = 0; x < line->count && x < kSide; ++x) {
-    g_picture[kSide - 1 - line->row][x] = line->colour_line[line->constant ? 0 : x];
-  }
-  return 0;
-}
+constexpr float kWall = 10;  ///< from the middle of the room
 
 /// In the order of the faces of a cube: front (+z), back, left (-x), right, top (+y), bottom.
 constexpr QdColor kColours[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {1, 1, 0}, {0, 1, 1}, {1, 0, 1}};
@@ -42,12 +32,7 @@ std::string name_of(const QdColor &colour) {
 class AutomaticMapsTest : public TextureImageTest {
  protected:
   AutomaticMapsTest() {
-    Qv_Output_Driver("screen", qk_userdefined, "host", qk_od_fn_close, accept, qk_od_fn_initialize,
-                     accept, qk_od_fn_outputscanline, take_row, CMDEND);
-    SceneOptions &opt = g_scene->opt;
-    opt.display_mode = tok::USERDEFINED;
-    opt.resolution_x = opt.resolution_y = kSide;
-    opt.confirm_autoreflectmaps = false;
+    g_scene->opt.confirm_autoreflectmaps = false;
     g_answer = 0;
     g_asked = 0;
     for (int i = 0; i < 6; ++i) add_wall(i);
@@ -151,6 +136,8 @@ class AutomaticMapsTest : public TextureImageTest {
 
   static inline QdInt g_answer, g_asked;
 
+  Screen screen_{kSide, kSide};
+
  private:
   static void add_wall(int face) {
     constexpr QdVector kSides[] = {{0, 0, 1}, {0, 0, -1}, {-1, 0, 0},
@@ -187,7 +174,7 @@ TEST_F(AutomaticMapsTest, ABallMirrorsTheWallsWhereTheyAre) {
         if (wall < 0) continue;
         ++checked;
         walls.insert(wall);
-        right += name_of(g_picture[y][x]) == name_of(kColours[wall]);
+        right += name_of(rgb(screen_.picture.at(x, y))) == name_of(kColours[wall]);
       }
     }
     EXPECT_GT(checked, 1000);
@@ -217,7 +204,7 @@ TEST_F(AutomaticMapsTest, AFlatMirrorShowsTheRoomBehindIt) {
       if (wall < 0) continue;
       ++checked;
       walls.insert(wall);
-      right += name_of(g_picture[y][x]) == name_of(kColours[wall]);
+      right += name_of(rgb(screen_.picture.at(x, y))) == name_of(kColours[wall]);
     }
   }
   EXPECT_GT(checked, 300);
@@ -249,6 +236,26 @@ TEST_F(AutomaticMapsTest, MapsLeaveOutWhatTheyAreTold) {
   EXPECT_EQ(seen_by(ball), kAllWalls);
   EXPECT_EQ((*ball.auto_cube_map.faces)[0].image->width, 128);
   EXPECT_EQ(g_scene->opt.auto_cube_map.image_resolution, 128);
+}
+
+TEST_F(AutomaticMapsTest, SidesWithNothingToSeeHaveNoPicture) {
+  Instance &ball = add_ball("ball", mirror_surface());
+  for (int i = 0; i < 6; ++i) detach_child("wall" + std::to_string(i));
+  take_reports();
+  ASSERT_TRUE(render_auto_cube_map(ball));
+  EXPECT_FALSE(ball.auto_cube_map.faces);
+
+  add_box("pearl", {0, 0, 5}, {1, 1, 1}, glowing("white", {1, 1, 1}));
+  QdInt status;
+  Qv_Make_CubicalEnvMap("ball", path("garden").c_str(), 0, &status, CMDEND);
+  EXPECT_EQ(status, 1);
+  EXPECT_EQ(seen_by(ball), "111 none none none none none ");
+  EXPECT_EQ(count("ERR_AUTO_ENVMAP_GEN"), 1);
+  std::ostringstream list;
+  list << std::ifstream(path("garden__.CUB")).rdbuf();
+  EXPECT_TRUE(
+      list.str().ends_with("front  = gardenfr.tif\nback   = \nleft   = \nright  = \n"
+                           "top    = \nbottom = \n"));
 }
 
 TEST_F(AutomaticMapsTest, MirrorsShowMirrorsAfterSeveralPasses) {

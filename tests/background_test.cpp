@@ -1,4 +1,5 @@
 // Qv_Background and Qv_Inquire_Background.
+#include <filesystem>
 #include <fstream>
 
 #include "materials/textures.h"
@@ -92,6 +93,9 @@ TEST_F(BackgroundTest, HoldsWhatItsSchemeShows) {
   inquire();
   EXPECT_EQ(surface, nullptr);
   EXPECT_STREQ(map, "two.cmp");
+  std::filesystem::copy_file(path("two.cmp"), path("other.cmp"));
+  Qv_Background(qk_colorscheme, qk_colormap, qk_filename, "other.cmp", CMDEND);
+  EXPECT_EQ(g_scene->colour_maps.size(), 1u);
   Qv_Background(qk_colorscheme, qk_color, qk_rgb, &kPink, CMDEND);
   EXPECT_EQ(scheme(), "color");
   EXPECT_EQ(background.colour.g, 0.5f);

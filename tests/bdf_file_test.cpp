@@ -73,7 +73,7 @@ TEST_F(BdfFile, AWholeSceneStaysTheSame) {
 
 // The script knows the format from its description alone. What it writes has the other byte order.
 TEST_F(BdfFile, AnIndependentReaderAgrees) {
-  if (std::system("command -v python3 > /dev/null") != 0) GTEST_SKIP() << "there is no python3";
+  ASSERT_TRUE(has_program("python3"));
   build_scene();
   const auto first = write(kOwnBlocks);
   const auto script = std::filesystem::path(__FILE__).replace_filename("bdf_independent.py");
@@ -118,7 +118,6 @@ TEST_F(BdfFile, NumbersReplaceOlderNumbers) {
   }
   EXPECT_EQ(translate_name(tok::OBJECT, "a"), "a#2");
   EXPECT_EQ(translate_name(tok::INSTANCE, "a"), "a");
-  EXPECT_EQ(untranslate_name(tok::OBJECT, "a#4"), "a");
   forget_translations();
 }
 

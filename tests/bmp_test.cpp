@@ -34,7 +34,7 @@ TEST_F(BmpTest, EveryProgramReadsTheSamePixels) {
         EXPECT_EQ(read_back(qv::tok::BMP, file()), picture.rgb()) << options << " " << width;
       }
       for (const std::string &command : commands) {
-        if (!has_program(command.substr(0, command.find(' ')))) continue;
+        ASSERT_TRUE(has_program(command));
         if (command[0] == 'g' && width == 1) continue;  // it refuses files of less than 64 bytes
         EXPECT_TRUE(output_of(command, picture.rgb().size()) == picture.rgb())
             << command << " " << options << " " << width;
@@ -63,7 +63,7 @@ TEST_F(BmpTest, AlphaIsWritten) {
     pixels.insert(pixels.end(), {pixel[2], pixel[1], pixel[0], pixel[3]});
   }
   EXPECT_EQ(pixels, picture.bytes(0, 4));
-  if (!has_program("bmptopnm")) GTEST_SKIP() << "bmptopnm is not installed";
+  ASSERT_TRUE(has_program("bmptopnm"));
   EXPECT_EQ(output_of("bmptopnm " + file(), picture.rgb().size()), picture.rgb());
 }
 
@@ -73,14 +73,13 @@ TEST_F(BmpTest, ReducedColours) {
   const Picture picture = make_picture(133, 50);
   write(picture);
   EXPECT_TRUE(read_back(qv::tok::BMP, file()) == picture.rgb());
-  if (has_program("bmptopnm")) {
-    EXPECT_TRUE(output_of("bmptopnm " + file(), picture.rgb().size()) == picture.rgb());
-  }
+  ASSERT_TRUE(has_program("bmptopnm"));
+  EXPECT_TRUE(output_of("bmptopnm " + file(), picture.rgb().size()) == picture.rgb());
   EXPECT_EQ(reports(), "");
 }
 
 TEST_F(BmpTest, ReadsFilesOfOtherPrograms) {
-  if (!has_program("ppmtobmp")) GTEST_SKIP() << "ppmtobmp is not installed";
+  ASSERT_TRUE(has_program("ppmtobmp"));
   const std::string in = path("in.ppm"), same = path("same.ppm"), out = path("out.bmp");
   for (const char *system : {"-windows", "-os2"}) {
     for (const std::string colours : {"2", "16", "256", "0"}) {

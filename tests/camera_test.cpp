@@ -409,5 +409,43 @@ TEST_F(CameraTest, Lists) {
             "\tWindow2 values: Fov (degrees) = 53.1301, frame aspect ratio = 1\n");
 }
 
+TEST_F(CameraTest, ListsWhatItHasBesides) {
+  create_null_instance("cart");
+  create_null_object("floor");
+  Settings &c = settings("default");
+  c.attached_instance = find_instance("cart");
+  c.drt = {1, 2, 3, 4, 0.5f, -0.5f, 7, 4};
+  c.invert = {.enabled = true, .origin = {0, 0, 1.5f}, .attached_to = find_object("floor")};
+  c.pixel_aspect_override = 1.5f;
+  c.resolution_override_x = 300;
+  c.resolution_override_y = 200;
+  c.viewport = {0.25f, 0, 0.5f, 1};
+  testing::internal::CaptureStdout();
+  list_cameras("default");
+  std::fflush(stdout);
+  const std::string text = testing::internal::GetCapturedStdout();
+  for (const char *part :
+       {"\tCamera is attached to instance \"cart\".\n"
+        "\t   (Note: eye vectors relative to instance's coordinate system!)\n",
+        "\tCurrent 'drtparams' values:\n"
+        "\t\tSub-pixel window offset # 1 (in pixels) = (1,2)\n"
+        "\t\tSub-pixel window offset # 2 (in eye-space on projection plane) = (3,4)\n"
+        "\t\tLens world-space offset = (0.5,-0.5)\n"
+        "\t\tFocal distance = 7\n"
+        "\t\tCamera fstop = 4\n"
+        "\t\t(Current lens diameter (window distance / fstop) = 2.5)\n",
+        "\t'Invert' option is on. Current parameters are:\n"
+        "\t\tOrigin = (0.00 0.00 1.50).\n"
+        "\t\tX axis = (1.00 0.00 0.00).\n"
+        "\t\tY axis = (0.00 1.00 0.00).\n"
+        "\t\tPlane is attached to Object \"floor\".\n"
+        "\tPixel aspect ratio override value is 1.5\n",
+        "\n\tScreen resolution override for window is 300 by 200\n",
+        "\tLower left viewport corner (ndc) is (0.25, 0).\n"
+        "\t\tUpper right viewport corner (ndc) is (0.5, 1).\n"}) {
+    EXPECT_NE(text.find(part), std::string::npos) << part << text;
+  }
+}
+
 }  // namespace
 }  // namespace qv

@@ -229,8 +229,6 @@ TEST_F(CaptureTest, MissingValuesAndSingleIndices) {
   mesh = both({.keep_missing = false});
   EXPECT_EQ(mesh[kNormals].at(lists(mesh, kNormals)[0][0]).z, 1);
   EXPECT_EQ(mesh[kUTangents].at(lists(mesh, kUTangents)[0][0]).x, 1);
-  mesh = both({.single_index = true});
-  EXPECT_TRUE(mesh[kNormals].shared && mesh[kTextures].shared);
   mesh = both({.colours = false, .textures = false, .normals = false, .tangents = false});
   for (int id = kNormals; id < kMeshChannels; ++id) EXPECT_TRUE(mesh.channels[id].empty());
 }
@@ -270,7 +268,7 @@ TEST_F(CaptureTest, MeshesAreTakenOverWhenTheirPolygonsMayStay) {
   };
   EXPECT_EQ(polygons_of(cube, {}), 6);
   EXPECT_EQ(polygons_of(cube, {.triangulate_over_4 = true}), 6);
-  EXPECT_EQ(polygons_of(cube, {.triangulate_all = true, .single_index = true}), 12);
+  EXPECT_EQ(polygons_of(cube, {.triangulate_all = true}), 12);
 
   IndexedPolygons arrow(make_mesh(kArrow, {{1, 2, 3, 4}}));
   EXPECT_EQ(polygons_of(arrow, {}), 1);

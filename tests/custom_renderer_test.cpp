@@ -10,7 +10,10 @@ struct HostRenderer {
   std::string requests;
   int passes = 1, pass_number = 0;
   int failing_code = -1;
+  float place = 50;  ///< of the instance; far outside of the view at first
   bool wants_clip_test = true, wants_device = false;
+  bool wants_texture = false, wants_tangents = false;
+  bool inside_view = false, has_uv = false, has_tangents = false;  ///< the last polygon
   std::vector<QvPoint> vertices, normals;
 };
 HostRenderer g_renderer;
@@ -22,16 +25,21 @@ void answer(QvRenderState *, QvUdrRequest *request) {
     request->pass_count = static_cast<uint16_t>(g_renderer.passes);
     request->clip_test_wanted = g_renderer.wants_clip_test;
     request->device_output = g_renderer.wants_device;
+    request->texture_wanted = g_renderer.wants_texture;
+    request->tangents_wanted = g_renderer.wants_tangents;
     request->image_width = 50;
     request->image_height = 40;
   } else if (request->code == QV_UDR_INSTANCE) {
     EXPECT_STREQ(request->instance_name, "a");
-    EXPECT_EQ(request->instance_matrix.m[3][0], 50);
+    EXPECT_EQ(request->instance_matrix.m[3][0], g_renderer.place);
     EXPECT_EQ(request->bbox_min.x, -1);
     EXPECT_EQ(request->view_matrix.m[3][2], 10);
   } else if (request->code == QV_UDR_POLYGON) {
     const QvPipePoly &poly = *request->polygon;
     EXPECT_STREQ(poly.surface_name, "default");
+    g_renderer.inside_view = request->inside_view;
+    g_renderer.has_uv = poly.has_uv;
+    g_renderer.has_tangents = poly.has_tangents;
     g_renderer.vertices.assign(poly.vertices, poly.vertices + poly.num_vertices);
     g_renderer.normals.assign(poly.normals, poly.normals + poly.num_normals);
   }
@@ -52,7 +60,7 @@ class CustomRendererTest : public PassTest {
     object.primitives.push_back(std::move(polygon));
     object.bounding_box = {{-1, -1, 0}, {1, 1, 0}};
     instance_ = add_instance("t", "a");
-    instance_->matrix.m[3][0] = 50;  // far outside of the view
+    instance_->matrix.m[3][0] = g_renderer.place;
     attach_child(tok::INSTANCE, "world", "a");
     g_renderer.wants_clip_test = false;
   }
@@ -82,6 +90,41 @@ TEST_F(CustomRendererTest, MayLeaveClippingToTheLibrary) {
   g_renderer.wants_clip_test = true;
   render_world();
   EXPECT_EQ(g_renderer.requests, "0146");
+
+  instance_->matrix.m[3][0] = g_renderer.place = 0;
+  render_world();
+  EXPECT_TRUE(g_renderer.inside_view);
+  g_renderer.wants_clip_test = false;
+  render_world();
+  EXPECT_FALSE(g_renderer.inside_view);
+}
+
+TEST_F(CustomRendererTest, GetsTexturePlacesAndTangentsWhenItWantsThem) {
+  TextureLayer &layer = g_scene->surfaces.front().layers.emplace_back();
+  layer.texture = TextureRef(&g_scene->textures.add("bumps"));
+  layer.bump = true;
+  auto &polygon = static_cast<Polygon &>(*instance_->master->primitives.front());
+  polygon.data.clear();
+  for (const QdVector &v : {QdVector{-1, -1, 0}, {1, -1, 0}, {0, 1, 0}}) {
+    polygon.add_texture(v);
+    polygon.add_tangents({1, 0, 0}, {0, 1, 0});
+    polygon.add_vertex(v);
+  }
+  g_scene->opt.texturing = g_scene->opt.bump_mapping = true;
+  for (const auto &[texture, tangents] : {std::pair(false, true), {true, false}, {true, true}}) {
+    g_renderer.wants_texture = texture;
+    g_renderer.wants_tangents = tangents;
+    render_world();
+    EXPECT_EQ(g_renderer.has_uv, texture);
+    EXPECT_EQ(g_renderer.has_tangents, texture && tangents);
+  }
+  EXPECT_EQ(reports(), "");
+}
+
+TEST_F(CustomRendererTest, IsNotInitialisedForAPolygonFile) {
+  g_scene->opt.display_mode = tok::POLYFILE;
+  render_world();
+  EXPECT_EQ(g_renderer.requests, "02346");
 }
 
 TEST_F(CustomRendererTest, ARefusalEndsTheRenderOnce) {
@@ -108,6 +151,16 @@ TEST_F(CustomRendererTest, MustBeThere) {
   render_world();
   EXPECT_EQ(reports(), "ERR_UDR_NO_CALLBACK");
   EXPECT_FALSE(running_pass());
+}
+
+TEST_F(CustomRendererTest, TheImageFileHasTheSizeThatItWants) {
+  g_renderer.wants_device = true;
+  Qv_Output_Driver("file", qk_file, qk_targa, CMDSEP, qk_filename, path("a.tga").c_str(), CMDSEP,
+                   qk_enabled, qk_on, CMDEND);
+  render_world();
+  EXPECT_EQ(g_host.width, 50);
+  EXPECT_EQ(g_host.height, 40);
+  EXPECT_EQ(reports(), "OUTERR_OD_CLOSE");  // nobody has sent its rows
 }
 
 TEST_F(CustomRendererTest, ADeviceThatFailsEndsTheConversation) {

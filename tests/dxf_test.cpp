@@ -4,8 +4,11 @@
 namespace {
 
 // Distributions install their modules for their own interpreter.
-bool has_reader() {
-  return std::system("/usr/bin/python3 -c 'import ezdxf' 2> /dev/null") == 0;
+testing::AssertionResult has_reader() {
+  if (std::system("/usr/bin/python3 -c 'import ezdxf' 2> /dev/null") == 0) {
+    return testing::AssertionSuccess();
+  }
+  return testing::AssertionFailure() << "needs the package python3-ezdxf";
 }
 
 /// Prints the errors and the layers of a drawing, and each entity with its layer and its box.
@@ -31,7 +34,7 @@ END)PY";
 }  // namespace
 
 TEST_F(ExportTest, DxfIsReadByAnotherProgram) {
-  if (!has_reader()) GTEST_SKIP() << "there is no python3-ezdxf";
+  ASSERT_TRUE(has_reader());
   place("crate", "hidden", "world", {0, 0, 0});
   qv::find_instance("hidden")->hidden = true;
 
@@ -78,7 +81,7 @@ TEST_F(ExportTest, DxfWritesDirectionsAndExtents) {
 // A polyface counts in 16 bits.
 TEST_F(ExportTest, DxfSplitsLargeMeshes) {
   using namespace qv;
-  if (!has_reader()) GTEST_SKIP() << "there is no python3-ezdxf";
+  ASSERT_TRUE(has_reader());
   for (const char *name : {"3 crates, left", "frame"}) find_instance(name)->hidden = true;
   constexpr int kSide = 200;
   std::vector<QdVector> vertices;

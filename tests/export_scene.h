@@ -77,10 +77,6 @@ class ExportTest : public LibraryTest {
     return output;
   }
 
-  static bool has_program(const std::string &name) {
-    return std::system(("command -v " + name + " > /dev/null").c_str()) == 0;
-  }
-
   static void place(const char *object, const char *name, const char *parent, QdVector to) {
     qv::Instance &instance = *qv::add_instance(object, name);
     instance.matrix = translation(to);

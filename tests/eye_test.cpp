@@ -98,14 +98,6 @@ TEST_F(EyeTest, AnAttachedCameraRidesOnItsInstance) {
 
   see(local, Follow::own_matrix);
   EXPECT_EQ(reports(), "");
-
-  // World vectors go back into the instance's frame.
-  seat.matrix = kIdentity;
-  make_rotate_matrix(seat.matrix, tok::Z_AXIS, 90, false);
-  eye_to_world(Follow::own_matrix, {0, 7, 0}, {0, 0, 5}, {-1, 0, 0});
-  expect_near(settings.look_from, {7, 0, 0});
-  expect_near(settings.look_at, {0, 0, 5});
-  expect_near(settings.look_up, {0, 1, 0});
 }
 
 TEST_F(EyeTest, Twists) {
@@ -235,6 +227,10 @@ TEST_F(EyeTest, ManipulatesTheCamera) {
   start();
   Qv_Manipulate_Camera("default", qk_orbit, &none, &quarter, CMDEND);
   expect_near(settings.look_from, {0, -10, 0});
+  start();
+  Qv_Manipulate_Camera("default", qk_orbit, &quarter, &quarter, CMDEND);  // sideways first
+  expect_near(settings.look_from, {10, 0, 0});
+  expect_near(settings.look_up, {0, 0, 1});
   start();
   Qv_Manipulate_Camera("default", qk_pan, &quarter, &none, CMDEND);
   expect_near(settings.look_from, {0, 0, 10});

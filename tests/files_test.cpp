@@ -34,6 +34,17 @@ class FilesTest : public LibraryTest {
     return path.starts_with(folder()) ? path.substr(folder().size() + 1) : path;
   }
 
+  /// The directories of a search path's value, their macros expanded.
+  static std::vector<std::string> directories_of(std::string_view list) {
+    SearchPath path;
+    path.add(list);
+    std::vector<std::string> directories;
+    for (size_t i = 0; const SearchPath::Directory *directory = path.at(i); ++i) {
+      directories.push_back(directory->path);
+    }
+    return directories;
+  }
+
  private:
   const std::filesystem::path before_;
 };
@@ -61,7 +72,7 @@ TEST_F(FilesTest, MacrosOfSearchPaths) {
            {"a$(A23456789_123456789_123456789_123456789_123456789_x)", {"a"}, "ERR_BAD_MACRO_LEN"},
            {"$(LOOP)", {std::string(16, 'x')}, "ERR_SP_EXP_LENGTH"},
        }) {
-    EXPECT_EQ(search_directories(c.list), c.directories) << c.list;
+    EXPECT_EQ(directories_of(c.list), c.directories) << c.list;
     EXPECT_EQ(reports(), c.reports) << c.list;
   }
 }
@@ -77,7 +88,7 @@ TEST_F(FilesTest, MacrosThatComeToNothingEndToo) {
     value = "";
     for (int i = 0; i < 100; ++i) value += "$(" + name + ")";
   }
-  search_directories("$(L13)");
+  directories_of("$(L13)");
   EXPECT_EQ(reports(), "ERR_SP_EXP_LENGTH");
 }
 

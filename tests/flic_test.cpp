@@ -101,7 +101,8 @@ TEST_F(FlicTest, FramesAreWhatOthersSee) {
   for (int i = 0; i < 5; ++i) {
     EXPECT_EQ(read(flc, i + 1), colours(expected[i])) << "frame " << i + 1;
     // The judge has pixels and the last ones of lines in places that fit to padded lines only.
-    if (i == 2 || i == 3 || !has_program("ffmpeg")) continue;
+    if (i == 2 || i == 3) continue;
+    ASSERT_TRUE(has_program("ffmpeg"));
     EXPECT_EQ(judge(i + 1, 60), colours(expected[i])) << "frame " << i + 1;
   }
   EXPECT_EQ(reports(), "");
@@ -119,9 +120,8 @@ TEST_F(FlicTest, WideLinesChangeInPairs) {
                                              {54, 42}, {55, 43}, {191, 50}};
   for (const auto &[place, colour] : changes) expected[place] = colour;
   EXPECT_EQ(read(flc, 2), colours(expected));
-  if (has_program("ffmpeg")) {
-    EXPECT_EQ(judge(2, 576), colours(expected));
-  }
+  ASSERT_TRUE(has_program("ffmpeg"));
+  EXPECT_EQ(judge(2, 576), colours(expected));
 }
 
 TEST_F(FlicTest, Palettes) {

@@ -38,7 +38,7 @@ TEST_F(GifTest, EveryProgramReadsTheSamePixels) {
       EXPECT_EQ(read_back(qv::tok::GIF, file()) == expected, !interlaced) << options << width;
       EXPECT_EQ(reports(), interlaced ? "ERR_GIF_NO_RD_INTERLACED ERR_TXTR_FILE_DECODE" : "");
       for (const std::string &command : commands) {
-        if (!has_program(command.substr(0, command.find(' ')))) continue;
+        ASSERT_TRUE(has_program(command));
         EXPECT_TRUE(output_of(command, expected.size()) == expected)
             << command << " " << options << " " << width;
       }
@@ -60,7 +60,7 @@ TEST_F(GifTest, ReadsFilesOfOtherPrograms) {
     const Bytes expected = make_picture(width, height).rgb();
     write_ppm(in, width, height, expected);
     for (const std::string &command : commands) {
-      if (!has_program(command.substr(0, command.find(' ')))) continue;
+      ASSERT_TRUE(has_program(command));
       ASSERT_EQ(std::system(("(" + command + ") 2> /dev/null").c_str()), 0) << command;
       EXPECT_TRUE(read_back(qv::tok::GIF, out) == expected) << command << " " << width;
     }

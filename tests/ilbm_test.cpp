@@ -42,7 +42,7 @@ class IlbmTest : public ImageFileTest {
 };
 
 TEST_F(IlbmTest, ReadsFilesOfOtherPrograms) {
-  if (!has_program("ppmtoilbm")) GTEST_SKIP() << "ppmtoilbm is not installed";
+  ASSERT_TRUE(has_program("ppmtoilbm"));
   const std::string in = path("in.ppm");
   const std::string netpbm = "ilbmtoppm " + file();
   const std::string ffmpeg = "ffmpeg -i " + file() + " -f image2pipe -c:v ppm -";
@@ -56,7 +56,7 @@ TEST_F(IlbmTest, ReadsFilesOfOtherPrograms) {
       {"-ham6", 16, ffmpeg},       {"-ham8", 256, netpbm},
   };
   for (const auto &[options, levels, judge] : kCases) {
-    if (!has_program(judge.substr(0, judge.find(' ')))) continue;
+    ASSERT_TRUE(has_program(judge));
     for (const int width : {1, 17, 133}) {
       Bytes rgb;
       for (int i = 0; i < 3 * 7 * width; ++i) {

@@ -7,45 +7,13 @@
 #include <iterator>
 #include <vector>
 
-#include "core/colour.h"
 #include "core/library.h"
 #include "core/tokens.h"
 #include "image/device.h"
 #include "image/image_reader.h"
+#include "picture.h"
 #include "scene/scene.h"
 #include "support.h"
-
-using Bytes = std::vector<uint8_t>;
-
-/// Rows of red, green, blue and alpha, the top row first.
-struct Picture {
-  int width, height;
-  std::vector<QvRgba> pixels;
-
-  /// Channels side by side, as bytes.
-  Bytes bytes(int first_channel, int channels) const {
-    Bytes out;
-    for (const QvRgba &pixel : pixels) {
-      const float values[] = {pixel.r, pixel.g, pixel.b, pixel.a};
-      for (int c = first_channel; c < first_channel + channels; ++c) {
-        out.push_back(qv::colour_byte(values[c]));
-      }
-    }
-    return out;
-  }
-  Bytes rgb() const { return bytes(0, 3); }
-};
-
-inline Bytes read_file(const std::string &path) {
-  std::ifstream file(path, std::ios::binary);
-  return {std::istreambuf_iterator<char>(file), {}};
-}
-
-inline void write_file(const std::string &path, const Bytes &bytes) {
-  std::ofstream(path, std::ios::binary)
-      .write(reinterpret_cast<const char *>(bytes.data()),
-             static_cast<std::streamsize>(bytes.size()));
-}
 
 /// A binary PPM file.
 inline void write_ppm(const std::string &path, int width, int height, const Bytes &rgb) {
@@ -54,10 +22,6 @@ inline void write_ppm(const std::string &path, int width, int height, const Byte
   Bytes bytes(header.begin(), header.end());
   bytes.insert(bytes.end(), rgb.begin(), rgb.end());
   write_file(path, bytes);
-}
-
-inline bool has_program(const std::string &name) {
-  return std::system(("command -v " + name + " > /dev/null").c_str()) == 0;
 }
 
 /// Tests with an output driver "picture" that writes image files.

@@ -44,7 +44,7 @@ TEST_F(JpegTest, EveryProgramReadsThePicture) {
       write(picture);
       EXPECT_GT(psnr(read_back(qv::tok::JPEG, file()), expected), 38) << width;
       for (const std::string &command : commands) {
-        if (!has_program(command.substr(0, command.find(' ')))) continue;
+        ASSERT_TRUE(has_program(command));
         EXPECT_GT(psnr(output_of(command, expected.size()), expected), 36) << command << width;
       }
     }
@@ -73,7 +73,7 @@ TEST_F(JpegTest, ReadsFilesOfOtherPrograms) {
       {cmyk, output_of(cmyk + " | djpeg -pnm", picture.rgb().size())},
   };
   for (const auto &test : kCases) {
-    if (!has_program(test.command.substr(0, test.command.find(' ')))) continue;
+    ASSERT_TRUE(has_program(test.command));
     ASSERT_EQ(std::system((test.command + " > " + out).c_str()), 0) << test.command;
     EXPECT_GT(psnr(read_back(qv::tok::JPEG, out), test.expected), 38) << test.command;
   }
@@ -166,7 +166,7 @@ TEST_F(JpegTest, DamagedFilesAreReported) {
 
   write(make_picture(60, 50));
   read_damaged_copies(qv::tok::JPEG, file(), "FATAL_JPEG_READ");
-  if (!has_program("cjpeg")) return;
+  ASSERT_TRUE(has_program("cjpeg"));
   write_ppm(path("in.ppm"), 60, 50, make_picture(60, 50).rgb());
   ASSERT_EQ(std::system(("cjpeg -progressive " + path("in.ppm") + " > " + file()).c_str()), 0);
   read_damaged_copies(qv::tok::JPEG, file(), "FATAL_JPEG_READ");

@@ -24,7 +24,7 @@ struct ReadObj {
 TEST_F(ExportTest, ObjIsReadByAnotherProgram) {
   ASSERT_EQ(run(qk_wavefront, "Scene.OBJ"), 0);
   EXPECT_EQ(reports(), "");
-  if (!has_program("assimp")) GTEST_SKIP() << "there is no assimp";
+  ASSERT_TRUE(has_program("assimp"));
   const std::string info = output_of("assimp info {}/Scene.OBJ");
   for (const char *expected :
        {"Minimum point      (-4.000000 -4.000000 -1.000000)",

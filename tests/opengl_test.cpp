@@ -6,9 +6,8 @@ TEST_F(ExportTest, OpenglSourceDrawsTheScene) {
                 {{"output_materials", number(1)}, {"output_vertex_normals", number(1)}}),
             0);
   EXPECT_EQ(reports(), "");
-  if (output_of("echo '#include <GL/osmesa.h>' | cc -E -").find("exit") != std::string::npos) {
-    GTEST_SKIP() << "there is no libosmesa6-dev";
-  }
+  ASSERT_EQ(output_of("echo '#include <GL/osmesa.h>' | cc -E - > /dev/null"), "")
+      << "needs the package libosmesa6-dev";
   EXPECT_EQ(
       output_of("cc -w -I{} " QUIVEX_TEST_DATA "/draw_opengl.c -o {}/draw -lOSMesa && {}/draw"),
       "0 0 0\n255 255 255\n255 255 255\n255 153 0\n0 0 255\n0 0 0\n");
@@ -24,7 +23,7 @@ TEST_F(ExportTest, OpenglNamesAreC) {
     EXPECT_NE(text.find(function), std::string::npos) << function;
   }
   EXPECT_NE(text.find("object '*_ x'"), std::string::npos);
-  if (!has_program("cc")) GTEST_SKIP() << "there is no C compiler";
+  ASSERT_TRUE(has_program("cc"));
   EXPECT_EQ(output_of("cc -w -include GL/gl.h -c {}/s.c -o {}/s.o"), "");
 }
 

@@ -89,6 +89,8 @@ TEST_F(OptionsTest, ChoicesAndDefaults) {
     EXPECT_EQ(word(keyword), other);
     EXPECT_EQ(set(keyword, "camera"), "ERR_BAD_TOKEN_LIST");
   }
+  opt.culling = tok::DISABLED;  // as a scene file may have it
+  EXPECT_EQ(word("culling"), "disabled");
   opt.render_level = tok::SHADOWMAP;
   EXPECT_EQ(word("renderlevel"), "nothing");
   EXPECT_EQ(word("renderextvers"), "off");
@@ -111,6 +113,9 @@ TEST_F(OptionsTest, GroupsEndAtTheirSeparators) {
   EXPECT_EQ(opt.shading, tok::FLAT_SHADING);
   EXPECT_FALSE(opt.confirm_overwrites);
   EXPECT_TRUE(opt.confirm_shadowmaps);
+  Qv_Option("confirm", "overwrites", "enabled", "off", "shadowmaps", CMDEND);
+  EXPECT_NE(take_reports().at(0).message.find("'shadowmaps' after the values of 'confirm'"),
+            std::string::npos);
   EXPECT_EQ(set("shadows", "enabled"), "ERR_BAD_PARAMS_ONOFF");
   EXPECT_EQ(set("shadows", "texture", "off"), "ERR_WRONG_TOKEN");
   EXPECT_FALSE(opt.shadows);
@@ -249,6 +254,7 @@ TEST_F(OptionsTest, ShownVectorsChangeTogether) {
   const QdColor red = {1, 0, 0}, bad = {-1, 0, 0};
   EXPECT_EQ(set("shownormals", "enabled", "on", "color", "rgb", &bad), "ERR_BAD_COLOR_COMP");
   EXPECT_FALSE(opt.show_normals);
+  opt.normal_colour.a = 0.5f;
   EXPECT_EQ(
       set("shownormals", "scale", &two, "scale", &zero, "color", "rgb", &red, "enabled", "on"),
       "ERR_SHOWNORM_SF");
@@ -259,7 +265,7 @@ TEST_F(OptionsTest, ShownVectorsChangeTogether) {
   EXPECT_EQ(enabled, qk_on);
   EXPECT_EQ(scale, 2);
   EXPECT_EQ(colour.g, 0);
-  EXPECT_EQ(opt.normal_colour.a, 1);
+  EXPECT_EQ(opt.normal_colour.a, 0.5f);
   EXPECT_FALSE(opt.show_tangents);
   EXPECT_EQ(opt.tangent_scale, 1);
 }
@@ -277,10 +283,10 @@ TEST_F(OptionsTest, ShadowMap) {
   EXPECT_EQ(set("shadowmap", "minsamples", &kNumbers[4], "numsamples", &kNumbers[5],
                 "shadowmapsize", &kNumbers[6], "cullingoverride", "disabled"),
             "");
-  EXPECT_EQ(set("shadowmap", "minsamples", &kNumbers[0], "numsamples", &kNumbers[0]), "");
+  EXPECT_EQ(set("shadowmap", "minsamples", &kNumbers[0]), "");
   EXPECT_EQ(set("shadowmap", "numsamples", &wide), "ERR_BAD_NEG_LONG");
   EXPECT_EQ(set("shadowmap", "shadowmapsize", &wide), "ERR_BAD_POSNZ_LONG");
-  EXPECT_EQ(number("shadowmap", "minsamples"), 4);
+  EXPECT_EQ(number("shadowmap", "minsamples"), 0);
   EXPECT_EQ(number("shadowmap", "numsamples"), 5);
   EXPECT_EQ(number("shadowmap", "shadowmapsize"), 6);
   EXPECT_EQ(word("shadowmap", "cullingoverride"), "disabled");

@@ -7,6 +7,7 @@
 #include "geometry/polygon.h"
 #include "recording_method.h"
 #include "render/render.h"
+#include "screen.h"
 
 namespace qv {
 namespace {
@@ -254,20 +255,9 @@ TEST_F(RenderPassTest, ReportsAMethodThatThereIsNot) {
 }
 
 TEST_F(RenderPassTest, RayTracingFindsTheBoxesAndShowsTheBackground) {
-  static int rows;
-  rows = 0;
   Qv_Reset_User_Interrupt_Handler();  // the method draws itself
-  const QvOdCallback accept = [](QvRenderState *) -> QdShort { return 0; };
-  const QvOdScanline take_row = [](QvRenderState *, const QvScanlineInfo *) -> QdShort {
-    ++rows;
-    return 0;
-  };
-  Qv_Output_Driver("screen", qk_userdefined, "host", qk_od_fn_close, accept, qk_od_fn_initialize,
-                   accept, qk_od_fn_flush, accept, qk_od_fn_outputscanline, take_row, CMDEND);
-  SceneOptions &opt = g_scene->opt;
-  opt.display_mode = tok::USERDEFINED;
-  opt.render_level = tok::RAYTRACE;
-  opt.resolution_x = opt.resolution_y = 7;
+  Screen screen(7, 7);
+  g_scene->opt.render_level = tok::RAYTRACE;
 
   triangle("t");
   create_null_object("holder");
@@ -279,7 +269,7 @@ TEST_F(RenderPassTest, RayTracingFindsTheBoxesAndShowsTheBackground) {
   Instance &child = place("child", "t", "node", 100);
   render_world();
   EXPECT_EQ(reports(), "");
-  EXPECT_EQ(rows, 7);
+  EXPECT_EQ(screen.rows.size(), 7u);
   EXPECT_TRUE(one.raytrace->no_primitives);
   EXPECT_EQ(two.raytrace->total_box->minimum.x, 22);
   EXPECT_EQ(one.raytrace->master_children_box->maximum.x, 14);
@@ -292,6 +282,7 @@ TEST_F(RenderPassTest, RayTracingFindsTheBoxesAndShowsTheBackground) {
   EXPECT_EQ(node.raytrace->total_box->maximum.x, 11);
   render_instance_subtree("two");
   EXPECT_TRUE(two.raytrace);
+  EXPECT_EQ(one.raytrace->matrix.m[3][0], 0);  // what was prepared of the others is gone
 }
 
 }  // namespace qv

@@ -1,6 +1,7 @@
 #include <cmath>
 #include <random>
 
+#include "geometry/user_primitive.h"
 #include "meshes.h"
 #include "quivex/quivex.h"
 #include "scene/scene.h"
@@ -515,6 +516,207 @@ TEST_F(PickListTest, RendersShowPicksOnly) {
   Qv_Pick(qk_method, qk_byrayintersect, &from, &along, CMDEND);
   EXPECT_EQ(rendered(), 4);  // that face of all four cubes
   EXPECT_EQ(reports(), "");
+}
+
+// --- every method with every mode ---------------------------------------------------------------
+
+/// Four cubes in a row, each with a mesh and a surface of its own. A selection is told as letters
+/// for cubes, or as letters and numbers for faces.
+class PickModesTest : public PickTest {
+ protected:
+  using Set = std::set<std::string>;
+
+  PickModesTest() {
+    for (int i = 0; i < 4; ++i) {
+      const std::string name(1, "abcd"[i]), surface = "s" + name;
+      Qv_Surface(surface.c_str(), CMDEND);
+      Mesh mesh = make_cube();
+      mesh.surfaces.resize(6);
+      mesh.surfaces[0] = find_surface_ptr(surface);
+      add_mesh(name, std::move(mesh));
+      place(name, name, {5.0f * i, 0, 0}).surface = find_surface_ptr(surface);
+    }
+    reports();
+    Camera::Settings &camera = g_scene->active_camera->settings;
+    camera.projection = tok::ORTHOGRAPHIC;
+    camera.window_width = camera.window_height = 10;
+  }
+
+  void select(const Set &items) {
+    Qv_Pick(qk_method, qk_none, CMDSEP, qk_selectmode, qk_select, CMDSEP, qk_multiselect,
+            qk_enabled, qk_on, CMDEND);
+    for (const std::string &item : items) {
+      Qv_Pick(qk_method, qk_byinstancename, item.substr(0, 1).c_str(), CMDEND);
+      if (item.size() > 1) mesh_of(item.substr(0, 1)).selected.assign(6, 0);
+    }
+    for (const std::string &item : items) {
+      if (item.size() > 1) mesh_of(item.substr(0, 1)).selected[item[1] - '0'] = 1;
+    }
+  }
+  static Set selection(bool polygons) {
+    Set items;
+    if (!polygons) {
+      for (const std::string &name : elements()) {
+        if (name.find('-') == std::string::npos) items.insert(name);
+      }
+      return items;
+    }
+    for (const char *name : {"a", "b", "c", "d"}) {
+      const vec<uint8_t> &flags = mesh_of(name).selected;
+      for (size_t i = 0; i < flags.size(); ++i) {
+        if (flags[i]) items.insert(name + std::to_string(i));
+      }
+    }
+    return items;
+  }
+
+  /// Aims at one cube.
+  void pick(QdToken method, const std::string &cube) {
+    const float x = 5.0f * (cube[0] - 'a') + 0.5f;
+    const QdVector from = {x, 0.5f, 9}, along = {0, 0, -1};
+    const float aspect = 1, corners[] = {0.3f, 0.3f, 0.7f, 0.7f};
+    Camera::Settings &camera = g_scene->active_camera->settings;
+    camera.look_from = from;
+    camera.look_at = {x, 0.5f, 0};
+    if (method == qk_byinstancename) {
+      Qv_Pick(qk_method, method, cube.c_str(), CMDEND);
+    } else if (method == qk_bysurfacename) {
+      Qv_Pick(qk_method, method, ("s" + cube).c_str(), CMDEND);
+    } else if (method == qk_byrayintersect) {
+      Qv_Pick(qk_method, method, &from, &along, CMDEND);
+    } else if (method == qk_bywindow) {
+      Qv_Pick(qk_method, method, qk_camera, "default", qk_imageaspectratio, &aspect, qk_cropwindow,
+              corners, CMDEND);
+    } else {
+      Qv_Pick(qk_method, method, CMDEND);
+    }
+  }
+
+  /// What a pick leaves selected, told from what it meets and from what was selected.
+  static Set expected(bool polygons, QdToken method, QdToken mode, bool multiselect,
+                      const std::string &cube, const Set &before) {
+    const std::string front = cube + "1";
+    if (method == qk_none) return {};
+    Set met = {cube};
+    if (polygons) {
+      const bool by_ray = method == qk_byrayintersect || (method == qk_bywindow && !multiselect);
+      const bool everywhere = method == qk_all || method == qk_invert;
+      met.clear();
+      for (const char c : everywhere ? std::string("abcd") : cube) {
+        for (int i = 0; i < 6; ++i) met.insert(c + std::to_string(i));
+      }
+      if (by_ray) met = {front};
+      if (everywhere) mode = method == qk_all ? qk_select : qk_toggle;
+    } else if (method == qk_invert) {
+      return before;
+    } else if (method == qk_all) {
+      return mode == qk_unselect ? Set{} : Set{"world"};
+    }
+
+    Set after = before;
+    bool any_new = false;
+    for (const std::string &item : met) {
+      const bool was_selected = before.contains(item);
+      any_new |= !was_selected;
+      if (mode == qk_select || (mode == qk_toggle && !was_selected)) {
+        after.insert(item);
+      } else {
+        after.erase(item);
+      }
+    }
+    // Without multiselect, what is new takes the place of the rest.
+    const bool aims =
+        method == qk_byinstancename || method == qk_byrayintersect || method == qk_bywindow;
+    const bool toggles_faces = polygons && method == qk_byinstancename && mode == qk_toggle;
+    const bool selects_faces = polygons && method == qk_byinstancename && mode == qk_select;
+    if (!multiselect && aims && mode != qk_unselect && !toggles_faces &&
+        (any_new || selects_faces)) {
+      return met;
+    }
+    return after;
+  }
+};
+
+TEST_F(PickModesTest, AllMethodsFollowTypeModeAndMultiselect) {
+  int changes = 0;
+  for (const bool polygons : {false, true}) {
+    Qv_Pick(qk_hierarchymode, qk_leaf, CMDSEP, qk_type, polygons ? qk_polygon : qk_instance,
+            CMDEND);
+    for (const QdToken method : {qk_all, qk_none, qk_invert, qk_byinstancename, qk_byrayintersect,
+                                 qk_bysurfacename, qk_bywindow}) {
+      for (const QdToken mode : {qk_select, qk_unselect, qk_toggle}) {
+        for (const bool multiselect : {false, true}) {
+          for (const char *cube : {"b", "c"}) {
+            const Set before = polygons ? Set{"a2", "b1", "b4"} : Set{"a", "b"};
+            select(before);
+            ASSERT_EQ(selection(polygons), before);
+            Qv_Pick(qk_selectmode, mode, CMDSEP, qk_multiselect, qk_enabled,
+                    multiselect ? qk_on : qk_off, CMDEND);
+            pick(method, cube);
+            const Set after = selection(polygons);
+            EXPECT_EQ(after, expected(polygons, method, mode, multiselect, cube, before))
+                << (polygons ? "polygons " : "instances ") << method << ' ' << mode << ' '
+                << multiselect << ' ' << cube;
+            changes += after != before;
+            EXPECT_EQ(info().selection_changed != 0, after != before) << method << mode << cube;
+          }
+        }
+      }
+    }
+  }
+  EXPECT_GT(changes, 80);
+  EXPECT_EQ(reports(), "");
+}
+
+// --- hosts that are asked for a box -------------------------------------------------------------
+
+TEST_F(PickTest, AHostMayLeaveAPickButNotChangeItsScene) {
+  static std::function<void()> act;
+  add_mesh("cube", make_cube());
+  place("cube", "a");
+  add_object("generated");
+  add_primitive<UserPrimitive>(UserPrimitiveData{+[](QvUdpRequest *request) {
+                                                   request->status = request->code == QV_UDP_POLYGON
+                                                                         ? QV_UDP_NO_MORE
+                                                                         : QV_UDP_OK;
+                                                   if (request->code == QV_UDP_BOX) act();
+                                                 },
+                                                 0, 0});
+  g_scene->defining_object = false;
+  place("generated", "b");
+  const QdVector from = {0.5f, 0.5f, 9}, along = {0, 0, -1};
+  const auto pick = [&] {
+    Qv_Pick(qk_selectmode, qk_select, CMDSEP, qk_method, qk_byrayintersect, &from, &along, CMDEND);
+  };
+
+  act = [] {
+    Qv_Remove(qk_instance, "a", CMDEND);
+    Qv_Pick(qk_method, qk_none, CMDEND);
+    EXPECT_EQ(info().closest_depth, 2);
+    EXPECT_EQ(info().closest_path[2], static_cast<Entity *>(find_instance("a")));
+  };
+  pick();
+  EXPECT_EQ(reports(), "ERR_DURING_RENDER ERR_DURING_RENDER");
+  EXPECT_EQ(elements(), Names{"a"});
+  EXPECT_EQ(info().closest_path, nullptr);
+
+  act = [] { Qv_Abort_Renderer(); };
+  EXPECT_THROW(pick(), FatalReport);
+  EXPECT_EQ(info().closest_path, nullptr);
+  EXPECT_EQ(elements(), Names{"a"});
+  act = [] {};
+  Qv_Remove(qk_instance, "a", CMDEND);
+  EXPECT_EQ(elements(), Names{});
+
+  act = [] { Qv_Abort_Renderer(); };
+  Qv_Set_Error_Handler(+[](const QvErrorReport *report) {
+    if (report->severity != 5) return;
+    Qv_Reset();
+    throw FatalReport{report->label};
+  });
+  EXPECT_THROW(pick(), FatalReport);
+  Qv_Initialize(QUIVEX_TEST_HOME, folder().c_str());
+  install_test_handler();
 }
 
 }  // namespace

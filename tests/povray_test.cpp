@@ -1,40 +1,16 @@
 // Scenes for POV-Ray, rendered by it.
-#include <array>
-
 #include "export_scene.h"
+#include "screen.h"
 
 namespace {
 
 constexpr int kWidth = 160, kHeight = 120;
-/// Whether something is at a pixel, the top row first.
-using Silhouette = std::array<std::array<bool, kWidth>, kHeight>;
-Silhouette g_own_picture;
-
-/// The silhouette that the library renders.
-const Silhouette &render() {
-  const QvOdCallback accept = [](QvRenderState *) -> QdShort { return 0; };
-  const QvOdScanline take_row = [](QvRenderState *, const QvScanlineInfo *info) -> QdShort {
-    for (int x = 0; x < info->count; ++x) {
-      const QdColor &colour = info->colour_line[info->constant ? 0 : x];
-      g_own_picture[info->row][x] = colour.r + colour.g + colour.b > 0;
-    }
-    return 0;
-  };
-  g_own_picture = {};
-  Qv_Output_Driver("screen", qk_userdefined, "host", qk_od_fn_close, accept, qk_od_fn_initialize,
-                   accept, qk_od_fn_flush, accept, qk_od_fn_outputscanline, take_row, CMDEND);
-  Qv_Render(CMDEND);
-  return g_own_picture;
-}
 
 }  // namespace
 
 TEST_F(ExportTest, PovRayShowsTheSameSilhouette) {
   using namespace qv;
-  SceneOptions &opt = g_scene->opt;
-  opt.resolution_x = kWidth;
-  opt.resolution_y = kHeight;
-  opt.display_mode = tok::USERDEFINED;
+  Screen screen(kWidth, kHeight);
   // Seen from the side and with a roll, so that a mirrored or shifted picture would show.
   Camera::Settings &camera = g_scene->active_camera->settings;
   camera.look_from = {-4, 9, 19};
@@ -46,21 +22,26 @@ TEST_F(ExportTest, PovRayShowsTheSameSilhouette) {
 
   ASSERT_EQ(run(qk_pov, "s.pov"), 0);
   EXPECT_EQ(reports(), "INFO_EXPORT_POV_DIR_LITE");
-  if (!has_program("povray")) GTEST_SKIP() << "there is no povray";
+  ASSERT_TRUE(has_program("povray"));
   ASSERT_EQ(output_of("cd {} && povray +Is.pov +Os.ppm +FP +W160 +H120 -D > pov.log 2>&1"), "")
       << text_of("pov.log");
   const std::string image = text_of("s.ppm");
   const size_t first = image.size() - 3 * kWidth * kHeight;
-  const Silhouette &own = render();
+  const Picture &own = screen.render();
+  const auto is_covered = [&](int x, int y) {
+    const QvRgba &pixel = own.at(x, kHeight - 1 - y);
+    return pixel.r + pixel.g + pixel.b > 0;
+  };
   int covered = 0, wrong = 0;
   for (int y = 1; y < kHeight - 1; ++y) {
     for (int x = 1; x < kWidth - 1; ++x) {
       const char *const pixel = &image[first + 3 * (y * kWidth + x)];
       const bool is_hit = pixel[0] || pixel[1] || pixel[2];
-      covered += own[y][x];
+      covered += is_covered(x, y);
       // On the outline, the two may differ by a pixel.
-      wrong += is_hit != own[y][x] && is_hit != own[y][x - 1] && is_hit != own[y][x + 1] &&
-               is_hit != own[y - 1][x] && is_hit != own[y + 1][x];
+      wrong += is_hit != is_covered(x, y) && is_hit != is_covered(x - 1, y) &&
+               is_hit != is_covered(x + 1, y) && is_hit != is_covered(x, y - 1) &&
+               is_hit != is_covered(x, y + 1);
     }
   }
   EXPECT_GT(covered, 2000);

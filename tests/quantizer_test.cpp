@@ -74,7 +74,7 @@ double difference(const Bytes &a, const Bytes &b) {
 }
 
 TEST_F(QuantizerTest, StaysCloserToThePictureThanPnmquant) {
-  if (!has_program("pnmquant")) GTEST_SKIP() << "pnmquant is not installed";
+  ASSERT_TRUE(has_program("pnmquant"));
   constexpr int kWidth = 300, kHeight = 200;
   Bytes picture;
   begin(kWidth, kHeight);

@@ -2,10 +2,8 @@
 
 #include <csetjmp>
 
-#include "geometry/polygon.h"
-#include "quivex/image.h"
 #include "scene/scene.h"
-#include "support.h"
+#include "screen.h"
 
 using namespace qv;
 
@@ -35,27 +33,13 @@ TEST_F(RenderCommandTest, RefusedRequestsRenderNothing) {
   EXPECT_EQ(statistics.polygons, 0);
 }
 
-/// A triangle that every render sends to a driver of the test's.
+/// A triangle that every render shows on the screen.
 class RenderCallbackTest : public LibraryTest {
  protected:
   RenderCallbackTest() {
-    const QvOdCallback accept = [](QvRenderState *) -> QdShort { return 0; };
-    const QvOdScanline take_row = [](QvRenderState *, const QvScanlineInfo *) -> QdShort {
-      ++rows;
-      return 0;
-    };
-    Qv_Output_Driver("screen", qk_userdefined, "host", qk_od_fn_close, accept, qk_od_fn_initialize,
-                     accept, qk_od_fn_flush, accept, qk_od_fn_outputscanline, take_row, CMDEND);
-    auto polygon = std::make_unique<Polygon>();
-    for (const QdVector &v : {QdVector{-1, -1, 0}, {1, -1, 0}, {0, 1, 0}}) polygon->add_vertex(v);
-    add_object("t")->primitives.push_back(std::move(polygon));
-    g_scene->defining_object = false;
-    add_instance("t", "a");
-    attach_child(tok::INSTANCE, "world", "a");
-    g_scene->active_camera->settings.look_from = {0, 0, 10};
-    SceneOptions &opt = g_scene->opt;
-    opt.display_mode = tok::USERDEFINED;
-    opt.resolution_x = opt.resolution_y = kRows;
+    define_object("t", [] { add_polygon({{-1, -1, 0}, {1, -1, 0}, {0, 1, 0}}); });
+    place("t", "a");
+    Qv_Camera("default", qk_lookfrom, by(QdVector{0, 0, 10}), CMDEND);
   }
 
   static void on_progress(void (*act)()) {
@@ -66,21 +50,20 @@ class RenderCallbackTest : public LibraryTest {
   }
   void expect_whole_picture() {
     Qv_Reset_User_Interrupt_Handler();
-    rows = 0;
-    Qv_Render(CMDEND);
-    EXPECT_EQ(rows, kRows);
+    screen_.render();
+    EXPECT_EQ(screen_.rows.size(), 40u);
     EXPECT_EQ(reports(), "");
   }
 
-  static constexpr int kRows = 40;
-  static constexpr Code kMethods[] = {tok::ZSCANLINE, tok::ZBUFFER, tok::PAINTERS, tok::HIDDENRAS};
-  static inline int rows;
+  Screen screen_{40, 40};
+  const QdToken methods_[4] = {qk_zscanline, qk_zbuffer, qk_painters, qk_hiddenras};
   static inline void (*action)();
 };
 
 TEST_F(RenderCallbackTest, AbortEndsTheRender) {
-  for (const Code method : kMethods) {
-    g_scene->opt.render_level = method;
+  Qv_Option(qk_quiet, qk_enabled, qk_off, CMDEND);  // for the reports that abort
+  for (const QdToken method : methods_) {
+    Qv_Option(qk_renderlevel, method, CMDEND);
     on_progress(Qv_Abort_Renderer);
     EXPECT_THROW(Qv_Render(CMDEND), FatalReport) << method;
     EXPECT_EQ(reports(), "FATAL_USER_ABORT");
@@ -98,8 +81,8 @@ TEST_F(RenderCallbackTest, AbortEndsTheRender) {
 
 TEST_F(RenderCallbackTest, RefusesWhatWouldPullTheSceneAway) {
   static bool done;
-  for (const Code method : kMethods) {
-    g_scene->opt.render_level = method;
+  for (const QdToken method : methods_) {
+    Qv_Option(qk_renderlevel, method, CMDEND);
     done = false;
     on_progress([] {
       if (std::exchange(done, true)) return;

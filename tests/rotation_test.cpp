@@ -1,5 +1,4 @@
 #include "core/maths.h"
-#include "core/scene_state.h"
 #include "support.h"
 
 namespace qv {
@@ -66,17 +65,12 @@ TEST(Euler, AllOrdersAgreeWithSingleRotationsAndConvertBack) {
   EXPECT_EQ(Qv_Euler_From_Quat({0, 0, 0, 0}, 0).x, 0);
 }
 
-class RandomTest : public LibraryTest {};
-
-TEST_F(RandomTest, DrawsTheSequenceThatTexturesDependOn) {
-  RandomSeeds &seeds = current_scene_state()->random_seeds;
-  for (int run = 0; run < 2; ++run) {
-    seeds = {};
-    EXPECT_NEAR(random_wichmann_hill(), 0.6884366f, 1e-6f);
-    EXPECT_EQ(seeds.s3, 18509);
-    EXPECT_NEAR(random_wichmann_hill(), 0.3573862f, 1e-6f);
-    EXPECT_EQ(seeds.s1, 29241);
-  }
+TEST(Random, DrawsTheSequenceThatTexturesDependOn) {
+  RandomSeeds seeds;
+  EXPECT_NEAR(random_wichmann_hill(seeds), 0.6884366f, 1e-6f);
+  EXPECT_EQ(seeds.s3, 18509);
+  EXPECT_NEAR(random_wichmann_hill(seeds), 0.3573862f, 1e-6f);
+  EXPECT_EQ(seeds.s1, 29241);
 }
 
 }  // namespace

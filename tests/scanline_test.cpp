@@ -1,46 +1,13 @@
 // Pictures of the scanline methods, pixel by pixel.
-#include "render/pass.h"
-
 #include <ctime>
 #include <mutex>
 #include <numeric>
 #include <random>
 #include <thread>
 
-#include "geometry/mesh.h"
-#include "geometry/polygon.h"
-#include "geometry/sphere.h"
-#include "meshes.h"
-#include "render/render.h"
-#include "scene/scene.h"
-#include "support.h"
+#include "screen.h"
 
-namespace qv {
 namespace {
-
-/// The picture as the host's driver receives it, from the top.
-using Picture = std::vector<std::vector<QvRgba>>;
-Picture g_picture;
-bool g_closed;
-
-QdShort take_row(QvRenderState *state, const QvScanlineInfo *line) {
-  g_picture.resize(state->y_resolution);
-  std::vector<QvRgba> &row = g_picture.at(line->row);
-  EXPECT_TRUE(row.empty());
-  for (int x = 0; x < line->count; ++x) {
-    const QdColor &c = line->colour_line[line->constant ? 0 : x];
-    row.push_back({c.r, c.g, c.b, line->alpha_line[line->constant ? 0 : x]});
-  }
-  return 0;
-}
-QdShort open_driver(QvRenderState *) {
-  g_picture.clear();
-  return g_closed = false;
-}
-QdShort close_driver(QvRenderState *) {
-  g_closed = true;
-  return 0;
-}
 
 std::string text(const QvRgba &c) {
   char out[40];
@@ -48,18 +15,15 @@ std::string text(const QvRgba &c) {
   return out;
 }
 
-float difference(const QvRgba &a, const QvRgba &b) {
-  return std::max({std::abs(a.r - b.r), std::abs(a.g - b.g), std::abs(a.b - b.b)});
-}
-
 // The same parts of a pixel may be added up in another order.
 constexpr float kRounding = 1e-5f;
 
 float difference(const Picture &a, const Picture &b) {
-  EXPECT_EQ(a.size(), b.size());
+  EXPECT_EQ(a.width, b.width);
+  EXPECT_EQ(a.height, b.height);
   float most = 0;
-  for (size_t y = 0; y < std::min(a.size(), b.size()); ++y) {
-    for (size_t x = 0; x < a[y].size(); ++x) most = std::max(most, difference(a[y][x], b[y].at(x)));
+  for (size_t i = 0; i < std::min(a.pixels.size(), b.pixels.size()); ++i) {
+    most = std::max(most, difference(a.pixels[i], b.pixels[i]));
   }
   return most;
 }
@@ -69,70 +33,44 @@ const QdColor kRed = {1, 0, 0}, kGreen = {0, 1, 0}, kBlue = {0, 0, 1};
 /// The world is the image: one unit is a pixel, and what has the greater z is nearer.
 class ScanlineTest : public LibraryTest {
  protected:
-  ScanlineTest() {
-    Qv_Output_Driver("host", qk_userdefined, "host", qk_od_fn_initialize, open_driver,
-                     qk_od_fn_close, close_driver, qk_od_fn_outputscanline, take_row, CMDEND);
-    g_scene->quiet = true;
-    set_size(20, 10);
-  }
-  ~ScanlineTest() override { Qv_Set_User_Interrupt_Handler(nullptr); }
+  ScanlineTest() { set_size(20, 10); }
+  ~ScanlineTest() override { Qv_Reset_User_Interrupt_Handler(); }
 
-  SceneOptions &opt = g_scene->opt;
-  Camera::Settings &camera = g_scene->active_camera->settings;
-
-  void set_size(int width, int height) {
-    opt.resolution_x = static_cast<int16_t>(width);
-    opt.resolution_y = static_cast<int16_t>(height);
+  static void set_size(int width, int height, QdToken projection = qk_orthographic) {
+    Screen::resize(width, height);
     const auto w = static_cast<float>(width), h = static_cast<float>(height);
-    camera.projection = tok::ORTHOGRAPHIC;
-    camera.window_width = w;
-    camera.window_height = h;
-    camera.look_from = {w / 2, h / 2, 100};
-    camera.look_at = {w / 2, h / 2, 0};
+    const QdVector eye = {w / 2, h / 2, 100}, middle = {w / 2, h / 2, 0};
+    const QdFloat window[] = {w, h};
+    Qv_Camera("default", qk_lookfrom, &eye, CMDSEP, qk_lookat, &middle, CMDSEP, qk_window, window,
+              CMDSEP, qk_focallength, by(100.0f), CMDSEP, qk_projection, projection, CMDEND);
   }
-  void set_perspective(int width, int height) {
-    set_size(width, height);
-    camera.projection = tok::PERSPECTIVE;
-    camera.window_distance = 100;
-  }
+  static void set_perspective(int width, int height) { set_size(width, height, qk_perspective); }
+  static void set(const std::string &options) { run_script("option (" + options + ");"); }
 
-  static Surface &glowing(const QdColor &colour, float opacity = 1) {
-    const std::string name = "s" + std::to_string(g_scene->surfaces.size());
-    Surface &surface = g_scene->surfaces.add(name);
-    surface.colour = {colour.r, colour.g, colour.b, 1};
-    surface.face_opacity = opacity;
-    surface.luminous = 1;
-    surface.ambient = surface.diffuse = surface.specular = 0;
-    return surface;
+  /// Defines an object and places it, with a glowing surface of its own.
+  void show(const QdColor &colour, float opacity, const std::function<void()> &add_primitives) {
+    const std::string name = "thing" + std::to_string(things_++);
+    define_object(name, add_primitives);
+    add_glowing_surface(name, colour, opacity);
+    place(name, name, name);
   }
-  static Object &place(std::unique_ptr<Primitive> primitive, Surface *surface) {
-    const std::string name = "o" + std::to_string(g_scene->objects.size());
-    Object &object = *add_object(name);
-    object.primitives.push_back(std::move(primitive));
-    g_scene->defining_object = false;
-    Instance &instance = *add_instance(name, "i" + name);
-    instance.surface = surface;
-    attach_child(tok::INSTANCE, "world", instance.name);
-    return object;
+  void polygon(const std::vector<QdVector> &corners, const QdColor &colour, float opacity = 1) {
+    show(colour, opacity, [&] { add_polygon(corners); });
   }
-  static void polygon(const std::vector<QdVector> &points, const QdColor &colour,
-                      float opacity = 1) {
-    auto polygon = std::make_unique<Polygon>();
-    for (const QdVector &point : points) polygon->add_vertex(point);
-    place(std::move(polygon), &glowing(colour, opacity));
-  }
-  static void rectangle(float left, float bottom, float right, float top, float z,
-                        const QdColor &colour, float opacity = 1) {
+  void rectangle(float left, float bottom, float right, float top, float z, const QdColor &colour,
+                 float opacity = 1) {
     polygon({{left, bottom, z}, {right, bottom, z}, {right, top, z}, {left, top, z}}, colour,
             opacity);
   }
 
-  static Picture render() {
-    render_world();
-    return g_picture;
-  }
+  const Picture &render(QdToken method = nullptr) { return screen_.render(method); }
   /// A pixel of the last picture, counted from the bottom left.
-  static std::string at(int x, int y) { return text(g_picture.at(g_picture.size() - 1 - y).at(x)); }
+  std::string at(int x, int y) const { return text(screen_.picture.at(x, y)); }
+
+  Screen screen_{20, 10};
+
+ private:
+  int things_ = 0;
 };
 
 }  // namespace
@@ -141,7 +79,7 @@ TEST_F(ScanlineTest, PixelsAreAsFullAsTheirParts) {
   rectangle(0, 0, 20, 10, 0, kBlue);
   rectangle(5.5f, 2.5f, 10.25f, 8, 1, kRed);
   rectangle(12.25f, 2, 12.75f, 8, 1, kGreen);
-  opt.antialias = true;
+  set("antialias (enabled = on)");
   render();
   EXPECT_EQ(at(4, 5), "0.00 0.00 1.00");
   EXPECT_EQ(at(5, 5), "0.50 0.00 0.50");
@@ -153,8 +91,7 @@ TEST_F(ScanlineTest, PixelsAreAsFullAsTheirParts) {
   EXPECT_EQ(at(7, 7), "1.00 0.00 0.00");
   EXPECT_EQ(at(7, 8), "0.00 0.00 1.00");
 
-  opt.oversample_x = 3;
-  opt.oversample_y = 8;
+  set("antialias (oversample = (3, 8))");
   render();
   EXPECT_EQ(at(5, 2), "0.25 0.00 0.75");
   EXPECT_EQ(at(19, 9), "0.00 0.00 1.00");
@@ -172,12 +109,10 @@ TEST_F(ScanlineTest, NothingShowsThroughSharedEdges) {
   }
   for (size_t i = 0; i < rim.size(); ++i)
     polygon({middle, rim[i], rim[(i + 1) % rim.size()]}, kRed);
-  opt.antialias = true;
-  for (const auto &row : render()) {
-    for (const QvRgba &pixel : row) {
-      EXPECT_EQ(text(pixel), "1.00 0.00 0.00");
-      EXPECT_EQ(pixel.a, 1);
-    }
+  set("antialias (enabled = on)");
+  for (const QvRgba &pixel : render().pixels) {
+    EXPECT_EQ(text(pixel), "1.00 0.00 0.00");
+    EXPECT_EQ(pixel.a, 1);
   }
 }
 
@@ -185,16 +120,15 @@ TEST_F(ScanlineTest, LayersShowThroughInTheOrderOfTheirDepth) {
   rectangle(0, 0, 20, 10, 0, kBlue);
   rectangle(2, 0, 12, 10, 2, kRed, 0.3f);
   rectangle(8, 0, 18.5f, 10, 1, kGreen, 0.5f);
-  for (const Code shading : {tok::SMOOTH_SHADING, tok::OFF}) {
-    opt.shading = shading;
+  for (const std::string shading : {"smooth", "off"}) {
+    set("shading = " + shading);
     render();
     EXPECT_EQ(at(5, 5), "0.30 0.00 0.70");
     EXPECT_EQ(at(10, 5), "0.30 0.35 0.35");
     EXPECT_EQ(at(15, 5), "0.00 0.50 0.50");
     EXPECT_EQ(at(18, 5), "0.00 0.25 0.75");
   }
-  opt.shading = tok::SMOOTH_SHADING;
-  opt.transparency = false;
+  set("shading = smooth, transparency = off");
   render();
   EXPECT_EQ(at(10, 5), "1.00 0.00 0.00");
 }
@@ -260,11 +194,12 @@ TEST_F(ScanlineTest, RandomTrianglesMatchTheirDefinition) {
             light -= part;
           }
         }
-        const QvRgba &pixel = g_picture[9 - y][x];
+        const QvRgba &pixel = screen_.picture.at(x, y);
         EXPECT_LT(difference(pixel, mean), 0.01f) << count << ": " << x << ' ' << y;
       }
     }
-    for (Instance &instance : g_scene->instances) instance.hidden = &instance != g_scene->world;
+    Qv_Flush(qk_structures, CMDEND);
+    set_size(20, 10);  // of the new camera
   }
 }
 
@@ -275,7 +210,7 @@ TEST_F(ScanlineTest, ThousandsOfLayersAreFast) {
   std::iota(depths.begin(), depths.end(), 0);
   std::ranges::shuffle(depths, std::mt19937(1));
   std::vector<QdVector> corners;
-  std::vector<std::vector<int>> quads;
+  std::vector<std::vector<QdInt>> quads;
   for (const int depth : depths) {
     const int first = static_cast<int>(corners.size()) + 1;
     const auto z = static_cast<float>(depth) / 100;
@@ -284,16 +219,14 @@ TEST_F(ScanlineTest, ThousandsOfLayersAreFast) {
     }
     quads.push_back({first, first + 1, first + 2, first + 3});
   }
-  auto layers = std::make_unique<IndexedPolygons>();
-  layers->mesh = make_mesh(corners, quads);
-  place(std::move(layers), &glowing(kRed, kOpacity));
+  show(kRed, kOpacity, [&] { add_mesh(corners, quads); });
   rectangle(0, 0, 20, 10, -1, kBlue);
 
   const std::clock_t begin = std::clock();
   render();
   EXPECT_LT(std::clock() - begin, 10 * CLOCKS_PER_SEC);  // minutes, if each layer sorts them anew
   const float seen = std::pow(1 - kOpacity, static_cast<float>(kLayers));
-  EXPECT_LT(difference(g_picture[5][10], {1 - seen, 0, seen, 1}), 0.001f);
+  EXPECT_LT(difference(screen_.picture.at(10, 5), {1 - seen, 0, seen, 1}), 0.001f);
 }
 
 // Their planes and corners are beyond what single precision can multiply.
@@ -305,16 +238,16 @@ TEST_F(ScanlineTest, HugePolygonsEndTheRenderOfNoMethod) {
   }
   for (const bool perspective : {false, true}) {
     if (perspective) set_perspective(20, 10);
-    for (const Code method : {tok::ZSCANLINE, tok::HIDDENRAS, tok::ZBUFFER, tok::PAINTERS}) {
-      opt.render_level = method;
-      EXPECT_EQ(render().size(), 10u) << method;
+    for (const QdToken method : {qk_zscanline, qk_hiddenras, qk_zbuffer, qk_painters}) {
+      render(method);
+      EXPECT_EQ(screen_.rows.size(), 10u) << method;
     }
   }
 }
 
 TEST_F(ScanlineTest, OneOfTwoPolygonsInOnePlaneIsSeen) {
   set_perspective(200, 100);
-  opt.antialias = true;
+  set("antialias (enabled = on)");
   std::mt19937 random(5);
   const auto number = [&](float low, float high) {
     return low + (high - low) * static_cast<float>(random()) / 4294967296.0f;
@@ -331,11 +264,12 @@ TEST_F(ScanlineTest, OneOfTwoPolygonsInOnePlaneIsSeen) {
   };
   quad(kRed, 12);
   quad(kGreen, 18);
-  for (const auto &row : render()) {
-    for (size_t x = 1; x + 1 < row.size(); ++x) {
-      // Red lies whole in green, and neither shows in stripes.
-      if (row[x].r > 0.99f) continue;
-      EXPECT_FALSE(row[x - 1].r > 0.99f && row[x + 1].r > 0.99f);
+  const Picture &picture = render();
+  const auto is_red = [&](int x, int y) { return picture.at(x, y).r > 0.99f; };
+  for (int y = 0; y < 100; ++y) {
+    // Red lies whole in green, and neither shows in stripes.
+    for (int x = 1; x < 199; ++x) {
+      EXPECT_FALSE(!is_red(x, y) && is_red(x - 1, y) && is_red(x + 1, y));
     }
   }
   EXPECT_EQ(at(100, 50), "1.00 0.00 0.00");
@@ -355,17 +289,17 @@ TEST_F(ScanlineTest, ConcavePolygonsAndHoles) {
            {0, 8, 0}},
           kRed);
   polygon({{9, 1, 0}, {13, 9, 0}, {9, 9, 0}, {13, 1, 0}}, kGreen);
-  auto frame = std::make_unique<IndexedPolygons>();
-  frame->mesh = make_mesh({{14, 1, 0},
-                           {20, 1, 0},
-                           {20, 9, 0},
-                           {14, 9, 0},
-                           {15, 3, 0},
-                           {18, 3, 0},
-                           {18, 6, 0},
-                           {15, 6, 0}},
-                          {{1, 2, 3, 4, -999, 5, 6, 7, 8}});
-  place(std::move(frame), &glowing(kBlue));
+  show(kBlue, 1, [] {
+    add_mesh({{14, 1, 0},
+              {20, 1, 0},
+              {20, 9, 0},
+              {14, 9, 0},
+              {15, 3, 0},
+              {18, 3, 0},
+              {18, 6, 0},
+              {15, 6, 0}},
+             {{1, 2, 3, 4, -999, 5, 6, 7, 8}});
+  });
   render();
   EXPECT_EQ(at(0, 6), "1.00 0.00 0.00");
   EXPECT_EQ(at(4, 6), "0.00 0.00 0.00");
@@ -385,44 +319,41 @@ class ScanlineSceneTest : public ScanlineTest {
   /// Two balls in each other, a box that reaches past the eye, and glass.
   ScanlineSceneTest() {
     set_perspective(90, 60);
-    Surface &red = g_scene->surfaces.add("red");
-    red.colour = {1, 0.3f, 0.2f, 1};
-    ball({40, 30, 0}, 20, &red);
-    ball({60, 35, 10}, 15, nullptr);
-    auto box = std::make_unique<IndexedPolygons>();
-    box->mesh = make_cube();
-    box->matrix = QdMatrix{{{6, 0, 0, 0}, {0, 6, 0, 0}, {0, 0, 300, 0}, {10, 5, -150, 1}}};
-    place(std::move(box), nullptr);
+    Qv_Surface("red", qk_color, qk_rgb, by(QdColor{1, 0.3f, 0.2f}), CMDEND);
+    ball("red ball", "red", {40, 30, 0}, 20);
+    ball("white ball", "", {60, 35, 10}, 15);
+    define_object("box", [] {
+      Qv_Primitive(qk_box, qk_width, by(6.0f), CMDSEP, qk_height, by(6.0f), CMDSEP, qk_length,
+                   by(300.0f), CMDEND);
+    });
+    place("box", "box", "", {13, 8, 0});
     rectangle(25, 10, 75, 40, 40, kGreen, 0.4f);
   }
-  static void ball(const QdVector &centre, float radius, Surface *surface) {
-    auto sphere = std::make_unique<Sphere>();
-    sphere->centre = centre;
-    sphere->radius = radius;
-    sphere->u_subdivisions = sphere->v_subdivisions = 20;
-    place(std::move(sphere), surface);
+  static void ball(const char *name, const char *surface, const QdVector &centre, float radius) {
+    define_object(name, [&] {
+      Qv_Primitive(qk_sphere, qk_radius, &radius, CMDSEP, qk_usubdiv, by(20), CMDSEP, qk_vsubdiv,
+                   by(20), CMDEND);
+    });
+    place(name, name, surface, centre);
   }
 };
 
 TEST_F(ScanlineSceneTest, AgreesWithTheZBufferAwayFromEdges) {
-  opt.transparency = false;
-  for (const Code shading :
-       {tok::SMOOTH_SHADING, tok::GOURAUD_SHADING, tok::FLAT_SHADING, tok::OFF}) {
-    opt.shading = shading;
-    opt.render_level = tok::ZSCANLINE;
-    const Picture ours = render();
-    opt.render_level = tok::ZBUFFER;
-    const Picture other = render();
+  set("transparency = off");
+  for (const std::string shading : {"smooth", "gouraud", "flat", "off"}) {
+    set("shading = " + shading);
+    const Picture ours = render(qk_zscanline), other = render(qk_zbuffer);
     int compared = 0;
-    for (size_t y = 1; y + 1 < ours.size(); ++y) {
-      for (size_t x = 1; x + 1 < ours[y].size(); ++x) {
+    for (int y = 1; y + 1 < ours.height; ++y) {
+      for (int x = 1; x + 1 < ours.width; ++x) {
+        const QvRgba &pixel = ours.at(x, y);
         float contrast = 0;
-        for (size_t i = 0; i < 9; ++i) {
-          contrast = std::max(contrast, difference(ours[y][x], ours[y - 1 + i / 3][x - 1 + i % 3]));
+        for (int i = 0; i < 9; ++i) {
+          contrast = std::max(contrast, difference(pixel, ours.at(x - 1 + i % 3, y - 1 + i / 3)));
         }
         if (contrast > 0.1f) continue;
         ++compared;
-        EXPECT_LT(difference(ours[y][x], other[y][x]), 0.1f) << x << ' ' << y << ' ' << shading;
+        EXPECT_LT(difference(pixel, other.at(x, y)), 0.1f) << x << ' ' << y << ' ' << shading;
       }
     }
     EXPECT_GT(compared, 3000);
@@ -430,28 +361,28 @@ TEST_F(ScanlineSceneTest, AgreesWithTheZBufferAwayFromEdges) {
 }
 
 TEST_F(ScanlineSceneTest, DeferredPrimitivesChangeNothing) {
-  opt.antialias = true;
+  set("antialias (enabled = on)");
   const Picture deferred = render();
-  EXPECT_GT(difference(deferred[20][45], deferred[50][5]), 0.1f);
-  opt.deferred = false;
+  EXPECT_GT(difference(deferred.at(45, 39), deferred.at(5, 9)), 0.1f);
+  set("renderlevel = zscanline (processingmode = preprocess)");
   EXPECT_LT(difference(render(), deferred), kRounding);
 }
 
 TEST_F(ScanlineSceneTest, FieldsHoldEveryOtherRow) {
-  for (const bool antialias : {false, true}) {
+  for (const std::string antialias : {"off", "on"}) {
     for (const int height : {60, 61}) {
-      opt.antialias = antialias;
       set_perspective(90, height);
-      opt.field = tok::OFF;
+      set("field = off, antialias (enabled = " + antialias + ")");
       const Picture whole = render();
-      for (const Code field : {tok::LOWER, tok::UPPER}) {
-        opt.field = field;
-        const Picture half = render();
-        const size_t first = field == tok::UPPER;
-        ASSERT_EQ(half.size(), (whole.size() + 1 - first) / 2);
-        for (size_t i = 0; i < half.size(); ++i) {
-          const auto &row = whole[whole.size() - 1 - first - 2 * i];
-          EXPECT_LT(difference({half[half.size() - 1 - i]}, {row}), kRounding);
+      for (const std::string field : {"lower", "upper"}) {
+        set("field = " + field);
+        const Picture &half = render();
+        const int first = field == "upper";
+        ASSERT_EQ(half.height, (height + 1 - first) / 2);
+        for (int y = 0; y < half.height; ++y) {
+          for (int x = 0; x < 90; ++x) {
+            EXPECT_LT(difference(half.at(x, y), whole.at(x, first + 2 * y)), kRounding);
+          }
         }
       }
     }
@@ -462,34 +393,31 @@ TEST_F(ScanlineTest, APreviewShowsLargePixels) {
   set_size(21, 11);
   rectangle(0, 6, 6, 11, 0, kRed);
   rectangle(15, 0, 21, 6, 0, kGreen);
-  opt.preview_mode = opt.antialias = true;
-  opt.field = tok::UPPER;
-  const Picture picture = render();
-  ASSERT_EQ(picture.size(), 11u);
+  set("previewmode = on, antialias (enabled = on), field = upper");
+  ASSERT_EQ(render().height, 11);
   EXPECT_EQ(at(0, 10), "1.00 0.00 0.00");  // the highest row of large pixels fills what is left
   EXPECT_EQ(at(5, 6), "1.00 0.00 0.00");
   EXPECT_EQ(at(6, 6), "0.00 0.00 0.00");
   EXPECT_EQ(at(5, 5), "0.00 0.00 0.00");
   EXPECT_EQ(at(20, 0), "0.00 1.00 0.00");
 
-  set_size(2, 1);
-  EXPECT_EQ(render().size(), 1u);
+  set_size(2, 2);
+  EXPECT_EQ(render().height, 2);
 }
 
 TEST_F(ScanlineSceneTest, AnAbortAtAnyRowLeavesTheNextRenderRight) {
   static int polls_left;
-  opt.antialias = true;
+  set("antialias (enabled = on)");
   const Picture whole = render();
   for (const int polls : {1, 2, 30, 60}) {
     polls_left = polls;
     Qv_Set_User_Interrupt_Handler([](QvUserInterruptInfo *info, QdInt *answer) {
       if (info->reason == 3 && --polls_left == 0) *answer = 1;
     });
-    EXPECT_THROW(render_world(), FatalReport);
+    EXPECT_THROW(render(), FatalReport);
     EXPECT_EQ(reports(), "FATAL_USER_ABORT");
-    EXPECT_TRUE(g_closed);
-    EXPECT_FALSE(running_pass());
-    Qv_Set_User_Interrupt_Handler(nullptr);
+    EXPECT_FALSE(screen_.is_open);
+    Qv_Reset_User_Interrupt_Handler();
     EXPECT_LT(difference(render(), whole), kRounding);
   }
 }
@@ -501,7 +429,7 @@ struct Threads {
   std::vector<int> codes;
   std::thread thread;
   std::mutex mutex;
-  int workers = 2;
+  int workers = 2, requests = 0;
   bool runs = true;
 
   static void request(QvMultiprocessorRequest *request);
@@ -513,7 +441,7 @@ void Threads::request(QvMultiprocessorRequest *request) {
   if (request->code != QV_MP_LOCK && request->code != QV_MP_UNLOCK) {
     if (host.codes.size() < 8) host.codes.push_back(request->code);
   }
-  ++request->user_word1;
+  host.requests = ++request->user_word1;
   switch (request->code) {
     case QV_MP_WORKERS:
       request->a = host.workers;
@@ -539,16 +467,16 @@ TEST_F(ScanlineSceneTest, RowsMayBeDrawnByThreadsOfTheHost) {
   const Picture alone = render();
   Threads threads;
   g_threads = &threads;
-  opt.multiprocessor.callback = reinterpret_cast<void *>(&Threads::request);
+  Qv_Option(qk_multiprocessor, qk_cbptr, &Threads::request, CMDEND);
   EXPECT_LT(difference(render(), alone), kRounding);
-  EXPECT_GT(opt.multiprocessor.param1, 100);
+  EXPECT_GT(threads.requests, 100);
   threads.codes.resize(4);
   EXPECT_EQ(threads.codes, (std::vector<int>{QV_MP_WORKERS, QV_MP_OPEN, QV_MP_START, QV_MP_RUN}));
 
   threads.runs = false;
   EXPECT_LT(difference(render(), alone), kRounding);
   threads.codes.clear();
-  opt.max_processors = 1;
+  set("maxprocessors = 1");
   EXPECT_LT(difference(render(), alone), kRounding);
   EXPECT_TRUE(threads.codes.empty());
 }
@@ -556,7 +484,7 @@ TEST_F(ScanlineSceneTest, RowsMayBeDrawnByThreadsOfTheHost) {
 TEST_F(ScanlineTest, PolygonsCanBeTold) {
   rectangle(2, 0, 8, 10, 0, kRed);
   rectangle(8, 0, 12, 10, 0, kGreen);
-  opt.show_polygons = true;
+  set("showpolygons = on");
   render();
   EXPECT_EQ(at(7, 5), "0.00 0.00 0.00");
   EXPECT_EQ(at(8, 5), "0.00 0.00 0.00");
@@ -567,8 +495,7 @@ TEST_F(ScanlineTest, WideImagesWithManySamples) {
   set_size(8192, 3);
   rectangle(8000.25f, 0, 8191.5f, 2.25f, 0, kRed);
   rectangle(0, 0, 8192, 3, -1, kBlue);
-  opt.antialias = true;
-  opt.oversample_x = opt.oversample_y = 4;
+  set("antialias (enabled = on, oversample = (4, 4))");
   render();
   EXPECT_EQ(at(7999, 1), "0.00 0.00 1.00");
   EXPECT_EQ(at(8000, 1), "0.75 0.00 0.25");
@@ -579,23 +506,21 @@ TEST_F(ScanlineTest, WideImagesWithManySamples) {
 TEST_F(ScanlineSceneTest, MemoryDoesNotGrowWithTheImage) {
   const auto peak = [&](int size) {
     set_perspective(size * 3, size * 2);
-    render();
     QvRenderStatistics statistics;
-    get_render_statistics(statistics);
+    Qv_Render(qk_statistics, &statistics, CMDEND);
     return statistics.peak_memory;
   };
   EXPECT_LT(peak(500) - peak(100), 300000);  // the pixels alone would take 24 million
 }
 
 TEST_F(ScanlineTest, HiddenLines) {
-  opt.render_level = tok::HIDDENRAS;
-  opt.antialias = true;  // without effect
+  set("renderlevel = hiddenras, antialias (enabled = on)");  // the latter without effect
   rectangle(2, 0, 12, 8, 0, kRed);
   rectangle(6, 3, 16, 6, 1, kRed);
-  const auto drawn = [] {
+  const auto drawn = [&] {
     std::string lines;
-    for (const auto &row : g_picture) {
-      for (const QvRgba &pixel : row) lines += pixel.r > 0.5f ? '#' : '.';
+    for (int y = 9; y >= 0; --y) {
+      for (int x = 0; x < 20; ++x) lines += screen_.picture.at(x, y).r > 0.5f ? '#' : '.';
       lines += '\n';
     }
     return lines;
@@ -613,9 +538,7 @@ TEST_F(ScanlineTest, HiddenLines) {
             "..#...###########...\n"
             "..#.........#.......\n"
             "..###########.......\n");
-  opt.shading = tok::OFF;
+  set("shading = off");
   render();
   EXPECT_NE(drawn()[0], lines[0]);
 }
-
-}  // namespace qv

@@ -193,6 +193,30 @@ TEST_F(ScriptTest, ARunKeepsItsScene) {
   EXPECT_EQ(reports(), "ERR_DURING_SCRIPT ERR_DURING_SCRIPT");
 }
 
+TEST_F(ScriptTest, ACommandKeepsWhatItEdits) {
+  Qv_Surface("s", CMDEND);
+  reports();
+  Qv_Script_Command(
+      qk_cbptr,
+      +[](const QvScriptCallbackInfo *info, QdInt *) {
+        if (info->kind != 0 || !std::string_view(info->text).ends_with("# go\n")) return;
+        Qv_Remove(qk_instance, "i", CMDEND);
+        Qv_Remove(qk_surface, "s", CMDEND);
+      },
+      CMDEND);
+  for (const char *edit : {"instance i (hidden = on,", "localaxes (instance = i, scale = 2,",
+                           "surface s (passtochildren = on,"}) {
+    run("nullnode (instance = i);");
+    reports();
+    write("edit.scr", std::string(edit) + "\n# go\n);");
+    read("edit.scr");
+    EXPECT_EQ(reports(), "ERR_DURING_SCRIPT ERR_DURING_SCRIPT") << edit;
+  }
+  write("none.scr", "# go\nnullnode (instance = i);");
+  read("none.scr");
+  EXPECT_EQ(reports(), "");
+}
+
 TEST_F(ScriptTest, AHostResetsTheLibraryWithinAFatalReport) {
   Qv_Set_Error_Handler(+[](const QvErrorReport *report) {
     if (report->severity != 5) return;

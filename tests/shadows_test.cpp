@@ -8,6 +8,7 @@
 #include "render/render.h"
 #include "render/shadow_map.h"
 #include "scene/scene.h"
+#include "screen.h"
 #include "textures.h"
 
 using namespace qv;
@@ -19,17 +20,6 @@ constexpr float kHalfWorld = 8;  ///< the picture reaches from -8 to 8
 
 /// The red of the last picture.
 std::vector<float> g_picture;
-
-QdShort take_row(QvRenderState *, const QvScanlineInfo *line) {
-  for (int x = 0; x < line->count; ++x) {
-    g_picture[line->row * kSize + x] = line->colour_line[line->constant ? 0 : x].r;
-  }
-  return 0;
-}
-
-QdShort do_nothing(QvRenderState *) {
-  return 0;
-}
 
 QdInt g_answer = 0;
 int g_questions = 0;
@@ -44,21 +34,12 @@ void abort_later(QvUserInterruptInfo *, QdInt *answer) {
   *answer = g_calls_left-- == 0;
 }
 
-template <class T>
-const T *at(const T &value) {
-  return &value;
-}
-
 /// A white floor, seen from above, on which things stand.
 class ShadowsTest : public LibraryTest {
  protected:
   ShadowsTest() {
-    Qv_Output_Driver("host", qk_userdefined, "host", qk_od_fn_initialize, do_nothing,
-                     qk_od_fn_close, do_nothing, qk_od_fn_outputscanline, take_row, CMDEND);
     Qv_Set_User_Confirmation_Handler(answer_question);
     g_answer = g_questions = 0;
-    g_scene->quiet = true;
-    opt.resolution_x = opt.resolution_y = kSize;
     Camera::Settings &camera = g_scene->active_camera->settings;
     camera.projection = tok::ORTHOGRAPHIC;
     camera.window_width = camera.window_height = 2 * kHalfWorld;
@@ -66,18 +47,18 @@ class ShadowsTest : public LibraryTest {
     camera.look_at = {0, 0, 0};
     camera.look_up = {0, 0, -1};
 
-    Qv_Surface("chalk", qk_color, qk_rgb, at(QdColor{1, 1, 1}), CMDSEP, qk_shadingcoeffs,
-               qk_ambient, at(0.0f), qk_diffuse, at(1.0f), qk_specular, at(0.0f), CMDEND);
-    define("stage", [] {
-      Qv_Primitive(qk_rectangle, qk_width, at(40.0f), CMDSEP, qk_length, at(40.0f), CMDEND);
+    Qv_Surface("chalk", qk_color, qk_rgb, by(QdColor{1, 1, 1}), CMDSEP, qk_shadingcoeffs,
+               qk_ambient, by(0.0f), qk_diffuse, by(1.0f), qk_specular, by(0.0f), CMDEND);
+    define_object("stage", [] {
+      Qv_Primitive(qk_rectangle, qk_width, by(40.0f), CMDSEP, qk_length, by(40.0f), CMDEND);
     });
-    define("ball", [] {
-      Qv_Primitive(qk_sphere, qk_radius, at(1.0f), CMDSEP, qk_usubdiv, at(64), CMDSEP, qk_vsubdiv,
-                   at(32), CMDEND);
+    define_object("ball", [] {
+      Qv_Primitive(qk_sphere, qk_radius, by(1.0f), CMDSEP, qk_usubdiv, by(64), CMDSEP, qk_vsubdiv,
+                   by(32), CMDEND);
     });
-    define("block", [] {
-      Qv_Primitive(qk_box, qk_width, at(2.0f), CMDSEP, qk_height, at(4.0f), CMDSEP, qk_length,
-                   at(2.0f), CMDEND);
+    define_object("block", [] {
+      Qv_Primitive(qk_box, qk_width, by(2.0f), CMDSEP, qk_height, by(4.0f), CMDSEP, qk_length,
+                   by(2.0f), CMDEND);
     });
     place("stage", "floor", {0, 0, 0});
   }
@@ -86,28 +67,20 @@ class ShadowsTest : public LibraryTest {
     Qv_Set_User_Confirmation_Handler(nullptr);
   }
 
-  static void define(const char *object, const std::function<void()> &primitives) {
-    Qv_Object_Define(object, CMDEND);
-    primitives();
-    Qv_Object_End(CMDEND);
-  }
   static Instance &place(const char *object, const char *name, QdVector where) {
-    Qv_Add_Instance(qk_instance, name, qk_object, object, CMDEND);
-    Qv_Transform(qk_instance, name, qk_postmultiply, qk_translate, &where, CMDEND);
-    Qv_Surfacelink(qk_surface, "chalk", qk_instance, name, CMDEND);
-    Qv_Attach(qk_instance, name, qk_instance, "world", CMDEND);
+    ::place(object, name, "chalk", where);
     return *g_scene->instances.find(name);
   }
   static Light &shine(const char *name, QdToken model, QdVector from, QdVector towards = {}) {
     Qv_Light(name, qk_model, model, CMDSEP, qk_shinefrom, &from, CMDSEP, qk_shineat, &towards,
-             CMDSEP, qk_cutoff, at(40.0f), CMDSEP, qk_distance, at(1000.0f), CMDSEP, qk_dropoff,
-             at(1), CMDSEP, qk_shadowmap, "default", qk_enabled, qk_on, CMDEND);
+             CMDSEP, qk_cutoff, by(40.0f), CMDSEP, qk_distance, by(1000.0f), CMDSEP, qk_dropoff,
+             by(1), CMDSEP, qk_shadowmap, "default", qk_enabled, qk_on, CMDEND);
     return *g_scene->lights.find(name);
   }
 
-  static const std::vector<float> &render() {
-    g_picture.assign(kSize * kSize, -1);
-    Qv_Render(CMDEND);
+  const std::vector<float> &render() {
+    g_picture.clear();
+    for (const QvRgba &pixel : screen_.render().pixels) g_picture.push_back(pixel.r);
     return g_picture;
   }
   /// The point of the floor that a pixel shows.
@@ -125,6 +98,7 @@ class ShadowsTest : public LibraryTest {
   static bool is_dark(float x, float z) { return brightness(x, z) < 0.05f; }
 
   SceneOptions &opt = g_scene->opt;
+  Screen screen_{kSize, kSize};
 };
 
 /// How far the way from a point to a light passes from a place.
@@ -197,7 +171,7 @@ TEST_F(ShadowsTest, EdgesAreAsSoftAsTheSettingsSay) {
   shine("sun", qk_direction, {-2, 2, 0});
   const auto soft_pixels = [&](float factor) {
     Qv_Light("sun", qk_shadowmap, "default", qk_useglobalvalues, qk_enabled, qk_off, qk_resfactor,
-             &factor, qk_numsamples, at(100), CMDEND);
+             &factor, qk_numsamples, by(100), CMDEND);
     render();
     const float lit = brightness(-6, 0);
     return std::ranges::count_if(
@@ -207,6 +181,30 @@ TEST_F(ShadowsTest, EdgesAreAsSoftAsTheSettingsSay) {
   EXPECT_GT(soft, 3 * hard);
   EXPECT_TRUE(is_dark(3, 0));
   EXPECT_EQ(reports(), "");
+}
+
+TEST_F(ShadowsTest, SoftEdgesHaveNoSteps) {
+  place("ball", "ball", {0, 3, 0});
+  // The point light's shadow lies across the border of two faces of its map.
+  for (const auto &[model, from] :
+       {std::pair{qk_point, QdVector{-6, 9, 0}}, std::pair{qk_direction, QdVector{-1, 1, 0}}}) {
+    Light &light = shine("lamp", model, from);
+    light.shadow_maps.front().use_global_values = false;
+    light.shadow_maps.front().params.res_factor = 12;
+    light.shadow_maps.front().params.samples = 400;
+    render();
+    const float lit = brightness(3, 4);
+    float steepest = 0;
+    for (int y = 0; y < kSize; ++y) {
+      for (int x = 1; x < kSize; ++x) {
+        if (std::abs(floor_at(x, y).x) < 1.2f) continue;  // the ball hides it
+        const float *pixel = &g_picture[y * kSize + x];
+        steepest = std::max(steepest, std::abs(pixel[0] - pixel[-1]));
+      }
+    }
+    EXPECT_TRUE(is_dark(3, 0));
+    EXPECT_LT(steepest, 0.25f * lit) << (model == qk_point);
+  }
 }
 
 TEST_F(ShadowsTest, ThingsAndSettingsDecideWhoThrowsThem) {
@@ -248,29 +246,31 @@ TEST_F(ShadowsTest, LightFallsThroughTheHolesOfATexture) {
     return std::array{value, value, value};
   });
   update_texture("half", {}, {.image_file = path("half.tga"), .image_type = tok::TARGA});
-  define("sheet", [] {
-    Qv_Primitive(qk_rectangle, qk_width, at(2.0f), CMDSEP, qk_length, at(2.0f), CMDEND);
+  define_object("sheet", [] {
+    Qv_Primitive(qk_rectangle, qk_width, by(2.0f), CMDSEP, qk_length, by(2.0f), CMDEND);
   });
   Surface &surface = g_scene->surfaces.add("lace");
   TextureLayer &layer = surface.layers.emplace_back();
   layer.texture = TextureRef(g_scene->textures.find("half"));
   place("sheet", "sheet", {0, 4, 0}).surface = &surface;
   shine("sun", qk_direction, {-2, 2, 0});
-  const auto dark_quarters = [] {
+  const auto dark_quarters = [&] {
     render();
     return is_dark(3.5f, -0.5f) + is_dark(4.5f, -0.5f) + is_dark(3.5f, 0.5f) + is_dark(4.5f, 0.5f);
   };
   EXPECT_EQ(dark_quarters(), 4);
   layer.face_opacity.enabled = true;
   EXPECT_EQ(dark_quarters(), 2);
+  g_scene->opt.transparency = false;  // concerns only what the picture shows
+  EXPECT_EQ(dark_quarters(), 2);
   EXPECT_EQ(reports(), "");
 }
 
 TEST_F(ShadowsTest, FineMeshesThrowThemToo) {
   // Its polygons are smaller than the map's pixels.
-  define("pearl", [] {
-    Qv_Primitive(qk_sphere, qk_radius, at(1.0f), CMDSEP, qk_usubdiv, at(700), CMDSEP, qk_vsubdiv,
-                 at(350), CMDEND);
+  define_object("pearl", [] {
+    Qv_Primitive(qk_sphere, qk_radius, by(1.0f), CMDSEP, qk_usubdiv, by(700), CMDSEP, qk_vsubdiv,
+                 by(350), CMDEND);
   });
   place("pearl", "pearl", {0, 3, 0});
   Light &lamp = shine("lamp", qk_point, {-6, 9, 0});
@@ -363,4 +363,17 @@ TEST_F(ShadowsTest, AfterAnAbortTheNextPictureIsRight) {
     ASSERT_EQ(render(), whole) << calls;
   }
   EXPECT_GT(aborted, 15);
+}
+
+TEST_F(ShadowsTest, CallbacksCannotTakeMapsAway) {
+  place("ball", "ball", {0, 2, 0});
+  shine("lamp", qk_point, {-5, 7, 1});
+  Qv_Light("lamp", qk_shadowmap, "more", qk_enabled, qk_on, CMDEND);
+  const std::vector<float> whole = render();
+  Qv_Set_User_Interrupt_Handler([](QvUserInterruptInfo *, QdInt *) {
+    Qv_Light("lamp", qk_shadowmap, "more", qk_remove, CMDEND);
+    Qv_Light("lamp", qk_enabled, qk_off, CMDEND);
+  });
+  EXPECT_EQ(render(), whole);
+  EXPECT_TRUE(reports().starts_with("ERR_DURING_RENDER"));
 }

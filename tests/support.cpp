@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <map>
 
 namespace {
 
@@ -16,7 +17,9 @@ void collect(const QvErrorReport *report) {
 
 }  // namespace
 
-void install_test_handler() { Qv_Set_Error_Handler(collect); }
+void install_test_handler() {
+  Qv_Set_Error_Handler(collect);
+}
 
 LibraryTest::LibraryTest() {
   std::string pattern = testing::TempDir() + "quivexXXXXXX";
@@ -31,7 +34,9 @@ LibraryTest::~LibraryTest() {
   std::filesystem::remove_all(folder_);
 }
 
-std::vector<Reported> LibraryTest::take_reports() { return std::exchange(g_reports, {}); }
+std::vector<Reported> LibraryTest::take_reports() {
+  return std::exchange(g_reports, {});
+}
 
 std::string LibraryTest::reports() {
   std::string labels;
@@ -52,5 +57,31 @@ std::string LibraryTest::saved_scene() const {
   return {std::istreambuf_iterator<char>(file), {}};
 }
 
+testing::AssertionResult has_program(const std::string &command) {
+  static const std::map<std::string, const char *> kPackages = {
+      {"3dsdump", "lib3ds-dev"},
+      {"assimp", "assimp-utils"},
+      {"cc", "build-essential"},
+      {"cjpeg", "libjpeg-turbo-progs"},
+      {"djpeg", "libjpeg-turbo-progs"},
+      {"ffmpeg", "ffmpeg"},
+      {"gm", "graphicsmagick"},
+      {"gs", "ghostscript"},
+      {"povray", "povray"},
+      {"python3", "python3"},
+      {"tiffcp", "libtiff-tools"},
+      {"tovrmlx3d", "view3dscene"},
+  };
+  const std::string program = command.substr(0, command.find(' '));
+  if (std::system(("command -v " + program + " > /dev/null").c_str()) == 0) {
+    return testing::AssertionSuccess();
+  }
+  const auto package = kPackages.find(program);
+  return testing::AssertionFailure() << program << " is missing: it comes with the package "
+                                     << (package == kPackages.end() ? "netpbm" : package->second);
+}
+
 /// Under the address sanitizer, too, memory that cannot be had is an answer and not the end.
-extern "C" QUIVEX_API const char *__asan_default_options() { return "allocator_may_return_null=1"; }
+extern "C" QUIVEX_API const char *__asan_default_options() {
+  return "allocator_may_return_null=1";
+}

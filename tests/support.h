@@ -41,5 +41,9 @@ class LibraryTest : public testing::Test {
   std::string folder_;
 };
 
+/// Whether there is the program that a command runs, one that judges what the library writes; a
+/// failure names the package that is missing.
+testing::AssertionResult has_program(const std::string &command);
+
 /// Sets the library up again after the test has reset it.
 void install_test_handler();

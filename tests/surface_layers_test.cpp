@@ -364,10 +364,9 @@ TEST_F(LayerFile, ReadingAndWritingAgainGivesTheSameBytes) {
   stamp.present = 1;
   stamp.width = stamp.height = 2;
   const auto first = write();
-  if (std::system("command -v python3 > /dev/null") == 0) {
-    const auto script = std::filesystem::path(__FILE__).replace_filename("bdf_independent.py");
-    EXPECT_EQ(std::system(("python3 " + script.string() + " " + path("s.bdf")).c_str()), 0);
-  }
+  ASSERT_TRUE(has_program("python3"));
+  const auto script = std::filesystem::path(__FILE__).replace_filename("bdf_independent.py");
+  EXPECT_EQ(std::system(("python3 " + script.string() + " " + path("s.bdf")).c_str()), 0);
 
   const SurfaceSettings settings = surface();
   add_scene();

@@ -386,10 +386,9 @@ TEST_F(SurfaceFile, ReadingAndWritingAgainGivesTheSameBytes) {
   static_cast<SurfaceSettings &>(g_scene->surfaces.add("s")) = settings;
   static_cast<SurfaceSettings &>(*find("default")) = settings;
   const auto first = write();
-  if (std::system("command -v python3 > /dev/null") == 0) {
-    const auto script = std::filesystem::path(__FILE__).replace_filename("bdf_independent.py");
-    EXPECT_EQ(std::system(("python3 " + script.string() + " " + path("s.bdf")).c_str()), 0);
-  }
+  ASSERT_TRUE(has_program("python3"));
+  const auto script = std::filesystem::path(__FILE__).replace_filename("bdf_independent.py");
+  EXPECT_EQ(std::system(("python3 " + script.string() + " " + path("s.bdf")).c_str()), 0);
 
   add_scene();
   const ColourMapRef map = &g_scene->colour_maps.add("sunset.cmp");

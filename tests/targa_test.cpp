@@ -92,12 +92,8 @@ class TargaTest : public LibraryTest {
   }
 };
 
-bool has_program(const char *name) {
-  return std::system((std::string("command -v ") + name + " > /dev/null").c_str()) == 0;
-}
-
 TEST_F(TargaTest, OtherProgramsReadTheSamePixels) {
-  if (!has_program("tgatoppm")) GTEST_SKIP() << "tgatoppm is not installed";
+  ASSERT_TRUE(has_program("tgatoppm"));
   for (const char *compression : {"compression=on", "compression=off"}) {
     Qv_Output_Driver("targa", qk_optionstring, compression, CMDEND);
     for (const int width : {1, 129, 3000}) {
@@ -140,7 +136,7 @@ TEST_F(TargaTest, ReadsWhatItWrites) {
 }
 
 TEST_F(TargaTest, ReadsFilesOfOtherPrograms) {
-  if (!has_program("pamtotga")) GTEST_SKIP() << "pamtotga is not installed";
+  ASSERT_TRUE(has_program("pamtotga"));
   const Picture picture = make_picture(133, 6);
   const Bytes colours = picture.bytes(0, 3);
   const std::string header = "P6\n133 6\n255\n";

@@ -72,7 +72,8 @@ TEST(TextureMapping, GoesToTheImageAndBackInBothProjections) {
     make_rotate_matrix(turn, tok::Y_AXIS, 20, false);
     const std::span<const QvPoint> polygons[] = {quad, triangle};
     for (const auto &polygon : polygons) {
-      ASSERT_TRUE(setup_polygon_mapping(polygon, {kSlanted, polygon.size()}, turn, view));
+      std::vector<QdVector> texcoords(kSlanted, kSlanted + polygon.size());
+      ASSERT_TRUE(setup_polygon_mapping(polygon, texcoords, turn, view));
       for (size_t i = 0; i < polygon.size(); ++i) {
         const QvPoint eye = transform_point(transform_point(polygon[i], turn), view.world_to_eye);
         const QvPoint ndc = view.to_ndc(eye);

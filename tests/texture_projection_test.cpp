@@ -41,8 +41,10 @@ class TextureProjectionTest : public LibraryTest {
       EXPECT_NEAR(dot(xyz(along_u[k]), xyz(along_v[k])), 0, kTolerance);
     }
     EXPECT_TRUE(poly.has_uv && poly.has_tangents);
+    first_along_u_ = xyz(along_u[0]);
   }
 
+  QdVector first_along_u_;  ///< of the polygon checked last
   Instance *i_;
   QdMatrix to_world_ = kIdentity;
 };
@@ -111,6 +113,9 @@ TEST_F(TextureProjectionTest, PointsLieInTheChosenSpace) {
     plane.model = tok::ORTHOGRAPHIC;
     plane.coord_system = space;
     check(plane, {vector_to_point(vertex)}, {{place.x, place.y}});
+    const QdVector next = transform_position(vertex + first_along_u_, matrix);
+    EXPECT_GT(next.x, place.x + 0.5f);
+    EXPECT_NEAR(next.y, place.y, kTolerance);
   }
 }
 

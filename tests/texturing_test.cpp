@@ -1,9 +1,11 @@
 // Textures and reflected maps in finished pictures of all methods that show them.
 #include <cmath>
 
+#include "materials/reflection_maps.h"
 #include "materials/textures.h"
 #include "render/render.h"
 #include "scene/scene.h"
+#include "screen.h"
 #include "textures.h"
 
 using namespace qv;
@@ -11,32 +13,12 @@ using namespace qv;
 namespace {
 
 constexpr int kWidth = 40, kHeight = 30;
-std::array<std::array<QvRgba, kWidth>, kHeight> g_picture;  // rows from the bottom up
-
-QdShort accept(QvRenderState *) {
-  return 0;
-}
-QdShort take_row(QvRenderState *, const QvScanlineInfo *line) {
-  for (int x = 0; x < line->count && x < kWidth; ++x) {
-    const QdColor &c = line->colour_line[line->constant ? 0 : x];
-    g_picture[kHeight - 1 - line->row][x] = {c.r, c.g, c.b, 1};
-  }
-  return 0;
-}
 
 /// One thing in the middle of the world, seen from the z axis. Its surface glows, so that the light
 /// does not matter.
 class TexturingTest : public TextureImageTest {
  protected:
   TexturingTest() {
-    Qv_Output_Driver("screen", qk_userdefined, "host", qk_od_fn_close, accept, qk_od_fn_initialize,
-                     accept, qk_od_fn_outputscanline, take_row, CMDEND);
-    SceneOptions &opt = g_scene->opt;
-    opt.display_mode = tok::USERDEFINED;
-    opt.resolution_x = kWidth;
-    opt.resolution_y = kHeight;
-    opt.shading = tok::SMOOTH_SHADING;
-    g_scene->quiet = true;
     surface_.luminous = 1;
     surface_.diffuse = surface_.specular = surface_.ambient = 0;
     look_from({0, 0, 10});
@@ -50,11 +32,8 @@ class TexturingTest : public TextureImageTest {
 
   template <class... Arguments>
   void show(Arguments... primitive) {
-    Qv_Object_Define("thing", CMDEND);
-    Qv_Primitive(primitive..., CMDEND);
-    Qv_Object_End(CMDEND);
-    add_instance("thing", "thing")->surface = &surface_;
-    attach_child(tok::INSTANCE, "world", "thing");
+    define_object("thing", [&] { Qv_Primitive(primitive..., CMDEND); });
+    place("thing", "thing", "surface");
   }
   void show_rectangle() {
     const QdFloat width = 4, length = 3;
@@ -68,13 +47,10 @@ class TexturingTest : public TextureImageTest {
     surface_.layers.emplace_back().texture = TextureRef(g_scene->textures.find("image"));
   }
 
-  static void render(Code method) {
-    SCOPED_TRACE(method);
-    g_picture = {};
-    g_scene->opt.render_level = method;
-    Qv_Render(CMDEND);
-  }
-  static constexpr Code kMethods[] = {tok::ZSCANLINE, tok::ZBUFFER, tok::PAINTERS};
+  const Picture &render(QdToken method) { return screen_.render(method); }
+
+  Screen screen_{kWidth, kHeight};
+  const QdToken methods_[3] = {qk_zscanline, qk_zbuffer, qk_painters};
 
   Surface &surface_ = g_scene->surfaces.add("surface");
 };
@@ -82,11 +58,11 @@ class TexturingTest : public TextureImageTest {
 TEST_F(TexturingTest, ALifeSizeImageComesBackTexelForTexel) {
   add_image(kWidth, kHeight, speckle);
   show_rectangle();
-  for (const Code method : kMethods) {
-    render(method);
+  for (const QdToken method : methods_) {
+    const Picture &picture = render(method);
     for (int y = 0; y < kHeight; ++y) {
       for (int x = 0; x < kWidth; ++x) {
-        const QvRgba &c = g_picture[y][x];
+        const QvRgba &c = picture.at(x, y);
         const auto [red, green, blue] = speckle(x, y);
         ASSERT_NEAR(c.r * 255, red, 0.01) << method << ": " << x << ", " << y;
         ASSERT_NEAR(c.b * 255, blue, 0.01) << method << ": " << x << ", " << y;
@@ -102,8 +78,8 @@ TEST_F(TexturingTest, PerspectiveReachesTheTexture) {
   look_from(from);
   const float far = std::sqrt(dot(from, from));
   const QdVector ahead = from * (-1 / far), right = {-ahead.z, 0, ahead.x};
-  for (const Code method : kMethods) {
-    render(method);
+  for (const QdToken method : methods_) {
+    const Picture &picture = render(method);
     int checked = 0;
     for (int y = 2; y < kHeight - 2; ++y) {
       for (int x = 2; x < kWidth - 2; ++x) {
@@ -114,11 +90,34 @@ TEST_F(TexturingTest, PerspectiveReachesTheTexture) {
         const float u = place.x / 4 + 0.5f, v = place.y / 3 + 0.5f;
         if (u < 0.1f || u > 0.9f || v < 0.1f || v > 0.9f) continue;
         ++checked;
-        ASSERT_NEAR(g_picture[y][x].r, u, 0.012f) << method << ": " << x << ", " << y;
-        ASSERT_NEAR(g_picture[y][x].g, v, 0.012f) << method << ": " << x << ", " << y;
+        ASSERT_NEAR(picture.at(x, y).r, u, 0.012f) << method << ": " << x << ", " << y;
+        ASSERT_NEAR(picture.at(x, y).g, v, 0.012f) << method << ": " << x << ", " << y;
       }
     }
     EXPECT_GT(checked, 100);
+  }
+}
+
+// The texture's square on a trapezoid: it looks like one that leans back to twice the distance.
+TEST_F(TexturingTest, AQuadrilateralIsMappedAsAWhole) {
+  add_image(256, 256, [](int x, int y) { return std::array{x, y, 0}; });
+  Texture &texture = *surface_.layers[0].texture;
+  texture.mapping.sampling = tok::EWA;
+  texture.map_matrix_computed = true;
+  const QdInt four = 4;
+  const QdVector corners[] = {{-2, -1.5f, 0}, {2, -1.5f, 0}, {1, 1.5f, 0}, {-1, 1.5f, 0}};
+  const QdVector square[] = {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}};
+  show(qk_polygon, qk_numvertices, &four, CMDSEP, qk_vertex, corners, CMDSEP, qk_texture, square);
+  for (const QdToken method : methods_) {
+    const Picture &picture = render(method);
+    for (int y = 2; y < kHeight - 2; ++y) {
+      const float height = (static_cast<float>(y) + 0.5f) / kHeight, width = 1 - height / 2;
+      for (int x = 12; x < kWidth - 12; ++x) {
+        const float u = ((static_cast<float>(x) + 0.5f) / kWidth - 0.5f) / width + 0.5f;
+        ASSERT_NEAR(picture.at(x, y).r, u, 0.012f) << method << ": " << x << ", " << y;
+        ASSERT_NEAR(picture.at(x, y).g, height / (2 - height), 0.012f) << method << ": " << y;
+      }
+    }
   }
 }
 
@@ -128,11 +127,11 @@ TEST_F(TexturingTest, AProjectionTakesThePlaceOfTheCoordinates) {
   const QdVector corner = {-2, -1.5f, 0}, right = {2, -1.5f, 0}, top = {-2, 1.5f, 0};
   Qv_TxtrParam(qk_instance, "thing", qk_enabled, qk_on, CMDSEP, qk_model, qk_orthographic, CMDSEP,
                qk_origin, &corner, CMDSEP, qk_upoint, &right, CMDSEP, qk_vpoint, &top, CMDEND);
-  for (const Code method : kMethods) {
-    render(method);
+  for (const QdToken method : methods_) {
+    const Picture &picture = render(method);
     for (const int x : {14, 20, 25}) {
-      EXPECT_NEAR(g_picture[12][x].r, (static_cast<float>(x) + 0.5f) / kWidth, 0.03f) << method;
-      EXPECT_NEAR(g_picture[12][x].g, 12.5f / kHeight, 0.03f) << method;
+      EXPECT_NEAR(picture.at(x, 12).r, (static_cast<float>(x) + 0.5f) / kWidth, 0.03f) << method;
+      EXPECT_NEAR(picture.at(x, 12).g, 12.5f / kHeight, 0.03f) << method;
     }
   }
 }
@@ -143,10 +142,31 @@ TEST_F(TexturingTest, AnImageMakesHoles) {
   surface_.layers[0].face_opacity.enabled = true;
   show_rectangle();
   g_scene->opt.background.colour = {0, 0, 0.5f, 1};
-  render(tok::ZSCANLINE);
-  EXPECT_NEAR(g_picture[15][10].b, 0.5f, 0.01f);
-  EXPECT_NEAR(g_picture[15][10].r, 0, 0.01f);
-  EXPECT_NEAR(g_picture[15][30].r, 1, 0.01f);
+  const Picture &picture = render(qk_zscanline);
+  EXPECT_NEAR(picture.at(10, 15).b, 0.5f, 0.01f);
+  EXPECT_NEAR(picture.at(10, 15).r, 0, 0.01f);
+  EXPECT_NEAR(picture.at(30, 15).r, 1, 0.01f);
+}
+
+TEST_F(TexturingTest, APoleOfASphereMapHasNothingOfTheOtherOne) {
+  add_image(16, 16, [](int, int y) { return std::array{y < 8 ? 0 : 255, 0, 0}; });
+  SphereMapSettings settings;
+  settings.texture = surface_.layers[0].texture;
+  const auto map = SphereMap::make(settings);
+  ASSERT_TRUE(map);
+  for (const float pole : {-1.0f, 1.0f}) {
+    for (const float radius : {0.0f, 0.001f, 0.1f}) {
+      PixelCorners corners;
+      for (int i = 0; i < 4; ++i) {
+        corners[i] = lanes(QdVector{i % 2 ? radius : -radius, pole, i < 2 ? radius : -radius});
+      }
+      LaneColour colour;
+      Mask covered;
+      map->sample(corners, Mask{-1}, colour, covered);
+      EXPECT_TRUE(covered[0]);
+      EXPECT_NEAR(colour.r[0], pole > 0, 0.01f) << radius;
+    }
+  }
 }
 
 // A mirror ball from afar: the face of the cube follows from the direction of the reflection.
@@ -167,8 +187,8 @@ TEST_F(TexturingTest, AMirrorBallShowsTheSixFaces) {
   const QdFloat distance = 1000, window[] = {4 / 1.5f, 2};
   Qv_Camera("default", qk_lookfrom, &from, CMDSEP, qk_focallength, &distance, CMDSEP, qk_window,
             window, CMDEND);
-  for (const Code method : kMethods) {
-    render(method);
+  for (const QdToken method : methods_) {
+    const Picture &picture = render(method);
     int checked = 0;
     for (int y = 0; y < kHeight; ++y) {
       for (int x = 0; x < kWidth; ++x) {
@@ -185,7 +205,7 @@ TEST_F(TexturingTest, AMirrorBallShowsTheSixFaces) {
                          : axis == 0 ? (r[0] < 0 ? 2 : 3)
                                      : (r[1] > 0 ? 4 : 5);
         ++checked;
-        const QvRgba &c = g_picture[y][x];
+        const QvRgba &c = picture.at(x, y);
         ASSERT_NEAR(c.r * 255, kColours[face][0], 3) << method << ": " << x << ", " << y;
         ASSERT_NEAR(c.g * 255, kColours[face][1], 3) << method << ": " << x << ", " << y;
         ASSERT_NEAR(c.b * 255, kColours[face][2], 3) << method << ": " << x << ", " << y;

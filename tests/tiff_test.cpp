@@ -47,7 +47,7 @@ TEST_F(TiffTest, EveryProgramReadsTheSamePixels) {
         EXPECT_TRUE(read() == expected) << options << " " << width;
       }
       for (const std::string &command : commands) {
-        if (!has_program(command.substr(0, command.find(' ')))) continue;
+        ASSERT_TRUE(has_program(command));
         EXPECT_TRUE(output_of(command, expected.size()) == expected)
             << command << " " << options << " " << width;
       }
@@ -63,10 +63,9 @@ TEST_F(TiffTest, AlphaIsWritten) {
   write(picture);
   EXPECT_EQ(read(&info), picture.bytes(0, 4));
   EXPECT_EQ(info.channels, 4);
-  if (has_program("tifftopnm")) {
-    const Bytes alphas = picture.bytes(3, 1);
-    EXPECT_EQ(output_of("tifftopnm -alphaout=- " + file(), alphas.size()), alphas);
-  }
+  ASSERT_TRUE(has_program("tifftopnm"));
+  const Bytes alphas = picture.bytes(3, 1);
+  EXPECT_EQ(output_of("tifftopnm -alphaout=- " + file(), alphas.size()), alphas);
   Qv_Output_Driver("picture", qk_mode, qk_a, CMDEND);
   write(picture);
   EXPECT_EQ(read(&info), picture.bytes(3, 1));
@@ -80,9 +79,8 @@ TEST_F(TiffTest, ReducedColours) {
   const Picture picture = make_picture(133, 50);
   write(picture);
   EXPECT_TRUE(read_back(qv::tok::TIFFIMG, file()) == picture.rgb());
-  if (has_program("tifftopnm")) {
-    EXPECT_TRUE(output_of("tifftopnm " + file(), picture.rgb().size()) == picture.rgb());
-  }
+  ASSERT_TRUE(has_program("tifftopnm"));
+  EXPECT_TRUE(output_of("tifftopnm " + file(), picture.rgb().size()) == picture.rgb());
   EXPECT_EQ(reports(), "");
 }
 
@@ -130,12 +128,12 @@ TEST_F(TiffTest, ReadsFilesOfOtherPrograms) {
       {to_plain + "-c lzw:2 -p separate -r 70 " + plain + " " + file(), rgb},
       {"gm convert -compress LZW " + in + " tiff:" + file(), rgb},
   };
+  ASSERT_TRUE(has_program("tiffcp"));
   for (const auto &[command, expected] : kCases) {
-    if (!has_program(command.substr(0, command.find(' '))) || !has_program("tiffcp")) continue;
+    ASSERT_TRUE(has_program(command));
     ASSERT_EQ(std::system(("(" + command + ") 2> /dev/null").c_str()), 0) << command;
     EXPECT_TRUE(read() == expected) << command;
   }
-  if (!has_program("tiffcp") || !has_program("gm")) return;
   // Colours with less detail than the brightness.
   ASSERT_EQ(std::system((to_plain + "-r 16 -c jpeg " + plain + " " + file()).c_str()), 0);
   EXPECT_TRUE(read() == output_of("gm convert tiff:" + file() + " -depth 8 ppm:-", rgb.size()));

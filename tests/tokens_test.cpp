@@ -52,14 +52,7 @@ TEST_F(TokensTest, CodesOfKeywordsLeadBack) {
   for (Code code : {489, 371, 370, 271}) {
     EXPECT_EQ(culling_code(culling_token(code)), code);
   }
-  for (Code code : {271, 608, 609, 610, 611, 778, 779, 780, 781, 782, 783}) {
-    EXPECT_EQ(type_code(type_token(code)), code);
-  }
-  for (Code code : {452, 456, 453, 457}) {
-    EXPECT_EQ(convert_filter_to_short(convert_filter_to_token(code)), code);
-  }
   EXPECT_EQ(culling_code(qk_front), 370);
-  EXPECT_EQ(convert_filter_to_short(qk_off), 457);
   EXPECT_THROW(culling_code(qk_zbuffer), FatalReport);
 
   EXPECT_EQ(entity_token_to_code(qk_light), 366);

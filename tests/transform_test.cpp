@@ -130,11 +130,10 @@ TEST_F(TransformTest, TexturesKeepTheirInverseAndClass) {
   Qv_Transform(qk_texture, "marble", qk_postmultiply, qk_scale, &twice, CMDEND);
   EXPECT_EQ(marble.transform->matrix_class, MatrixClass::scale_translation);
 
-  // The short paths of the classes lead to the same place as the full matrix.
-  const QvPoint p = {1, 2, 3, 1};
+  const QdVector p = {1, 2, 3};
   const TextureTransform &t = *marble.transform;
-  expect_near(xyz(transform_point_by_kind(p, t.matrix, t.matrix_class)), {4, 4, 6});
-  expect_near(xyz(transform_point_by_kind(p, t.inverse, t.matrix_class)), {-0.5f, 1, 1.5f});
+  expect_near(transform_position(p, t.matrix), {4, 4, 6});
+  expect_near(transform_position(p, t.inverse), {-0.5f, 1, 1.5f});
 
   Qv_Transform(qk_texture, "marble", qk_postmultiply, qk_rotate, qk_zaxis, &angle, CMDEND);
   EXPECT_EQ(marble.transform->matrix_class, MatrixClass::general);

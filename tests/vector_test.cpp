@@ -32,9 +32,6 @@ TEST(Vector, NormalisesShortVectorsByTheirAxis) {
   QdVector out;
   EXPECT_EQ(Qv_Vector_Direction(&cases[0].in, &cases[0].in, &out), -1);
   expect_near(out, {1, 0, 0});
-  QdVector v = {0.009f, -0.0099f, 0.01f};
-  vector_snap_zero(v);
-  expect_near(v, {0, 0, 0.01f}, 0);
 }
 
 TEST(Vector, RaisesToIntegerPowers) {

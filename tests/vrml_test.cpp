@@ -37,7 +37,7 @@ struct ReadVrml {
 }  // namespace
 
 TEST_F(ExportTest, VrmlIsReadByAnotherProgram) {
-  if (!has_program("tovrmlx3d")) GTEST_SKIP() << "there is no tovrmlx3d";
+  ASSERT_TRUE(has_program("tovrmlx3d"));
   for (const intptr_t version : {10, 20}) {
     const std::string name = version == 10 ? "1" : "2";
     ASSERT_EQ(run(qk_vrml, name + ".wrl", {{"file_version", number(version)}}), 0);
@@ -201,8 +201,7 @@ TEST_F(ExportTest, VrmlPlacesImagesOnSurfaces) {
     for (const char *part : {image, shift}) {
       EXPECT_NE(text.find(part), std::string::npos) << version << " " << part << "\n" << text;
     }
-    if (has_program("tovrmlx3d")) {
-      EXPECT_EQ(output_of("tovrmlx3d {}/s.wrl > {}/s.out"), "") << text;
-    }
+    ASSERT_TRUE(has_program("tovrmlx3d"));
+    EXPECT_EQ(output_of("tovrmlx3d {}/s.wrl > {}/s.out"), "") << text;
   }
 }

@@ -22,6 +22,8 @@ QdInt note(QvWalkInfo *info, QdInt *result) {
   Trace &trace = *reinterpret_cast<Trace *>(info->user1);
   EXPECT_EQ(info, info->records + info->depth - 1);
   EXPECT_EQ(info->user2, 7);
+  EXPECT_EQ(info->node_stack[info->depth], info->node);
+  EXPECT_EQ(info->world_matrix_reference->m[3][0], info->world_matrix.m[3][0]);
   if (!trace.text.empty()) trace.text += ' ';
   trace.text += info->name + std::to_string(info->depth);
   if (std::strcmp(info->name, trace.answer_at) == 0) *result = trace.answer;

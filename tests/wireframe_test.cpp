@@ -261,7 +261,7 @@ TEST_F(WireframeTest, PostScriptIsWholeAndInItsPlace) {
     EXPECT_TRUE(text.str().starts_with("%!PS-Adobe-2.0 EPSF-2.0\n%%Filename: "));
     EXPECT_NE(text.str().find(box.str() + '\n'), std::string::npos) << text.str();
 
-    if (std::system("command -v gs > /dev/null") != 0) continue;
+    ASSERT_TRUE(has_program("gs"));
     const std::string command =
         "gs -q -dBATCH -dNOPAUSE -sDEVICE=bbox " + path("picture.eps") + " 2> " + path("box");
     ASSERT_EQ(std::system(command.c_str()), 0);

@@ -7,7 +7,7 @@
 #include <fstream>
 #include <sstream>
 
-#include "support.h"
+#include "screen.h"
 
 using namespace qv;
 
@@ -16,38 +16,6 @@ namespace {
 constexpr int kWidth = 41, kHeight = 31;
 constexpr QvRgba kRed = {1, 0, 0, 1}, kGreen = {0, 1, 0, 1}, kBlue = {0, 0, 1, 1};
 
-struct Picture {
-  QdColor pixels[kHeight][kWidth];  ///< row 0 is the bottom row
-  int rows = 0, single_pixels = 0;
-  QdColor pen;
-};
-Picture g_picture;
-
-QdShort initialize(QvRenderState *) {
-  QvOdConfig config = {-1, -1, 1, 0, 0, 1};
-  Qv_Notify_Of_OD_Config_Change(&config);
-  return 0;
-}
-QdShort close(QvRenderState *) {
-  return 0;
-}
-QdShort take_row(QvRenderState *, const QvScanlineInfo *line) {
-  ++g_picture.rows;
-  for (int x = 0; x < line->count; ++x) {
-    g_picture.pixels[line->row][x] = line->colour_line[line->constant ? 0 : x];
-  }
-  return 0;
-}
-QdShort set_pen(QvRenderState *, const QdColor *colour, QdFloat) {
-  g_picture.pen = *colour;
-  return 0;
-}
-QdShort take_pixel(QvRenderState *, QdInt x, QdInt row, QdInt, QdInt) {
-  ++g_picture.single_pixels;
-  g_picture.pixels[row][x] = g_picture.pen;
-  return 0;
-}
-
 struct Corner {
   float x, y, depth;  ///< samples across and up, and 0 to 1
 };
@@ -55,13 +23,8 @@ struct Corner {
 class ZBufferTest : public LibraryTest {
  protected:
   ZBufferTest() {
-    g_picture = {};
     opt().background.colour = {0, 0, 0, 1};
-    opt().resolution_x = kWidth;
-    opt().resolution_y = kHeight;
     opt().shading = tok::OFF;
-    Qv_Output_Driver("screen", qk_userdefined, "host", qk_od_fn_close, close, qk_od_fn_initialize,
-                     initialize, qk_od_fn_outputscanline, take_row, CMDEND);
   }
   ~ZBufferTest() override {
     if (pass_) pass_->abort();
@@ -102,9 +65,10 @@ class ZBufferTest : public LibraryTest {
 
   std::optional<RenderPass> pass_;
   const PrimitivePlace place_;
+  Screen screen_{kWidth, kHeight};
 
-  static char letter(int x, int y) {
-    const QdColor &c = g_picture.pixels[y][x];
+  char letter(int x, int y) const {
+    const QvRgba &c = screen_.picture.at(x, y);
     return c.r > 0.5f ? 'r' : c.g > 0.5f ? 'g' : c.b > 0.5f ? 'b' : '.';
   }
 };
@@ -125,14 +89,13 @@ TEST_F(ZBufferTest, TheNearerOfTwoCrossingPolygonsWinsAtEveryPixel) {
         SCOPED_TRACE(testing::Message() << shading << swapped << cheap);
         opt().shading = shading;
         opt().zbuffer_cheap = cheap;
-        g_picture = {};
         open();
         PolygonBuffer buffer(*pass_, PolygonBuffer::Order::by_depth);
         if (swapped) draw(buffer, falling, kGreen);
         draw(buffer, rising, kRed);
         if (!swapped) draw(buffer, falling, kGreen);
         buffer.send_rows();
-        EXPECT_EQ(g_picture.rows, kHeight);
+        EXPECT_EQ(screen_.rows.size(), size_t{kHeight});
         for (int y = 0; y < kHeight; ++y) {
           for (int x = 0; x < kWidth; ++x) {
             const double u = x / 40.0, v = y / 30.0;
@@ -180,18 +143,17 @@ TEST_F(ZBufferTest, GouraudColoursFollowTheCorners) {
   buffer.send_rows();
   for (const auto &[x, y] : {std::pair(0, 0), {20, 10}, {7, 19}, {40, 0}, {0, 30}}) {
     const float u = x / 40.0f, v = y / 30.0f;
-    EXPECT_NEAR(g_picture.pixels[y][x].r, 1 - u - v, 1e-5);
-    EXPECT_NEAR(g_picture.pixels[y][x].g, u, 1e-5);
-    EXPECT_NEAR(g_picture.pixels[y][x].b, v, 1e-5);
+    EXPECT_NEAR(screen_.picture.at(x, y).r, 1 - u - v, 1e-5);
+    EXPECT_NEAR(screen_.picture.at(x, y).g, u, 1e-5);
+    EXPECT_NEAR(screen_.picture.at(x, y).b, v, 1e-5);
   }
 }
 
 TEST_F(ZBufferTest, ColoursThatAreKeptEarlyAreTheSame) {
   opt().shading = tok::SMOOTH_SHADING;
   make_glowing(surface());
-  std::vector<QdColor> pictures[2];
+  std::vector<QvRgba> pictures[2];
   for (const bool early : {false, true}) {
-    g_picture = {};
     open();
     PolygonBuffer buffer(*pass_, PolygonBuffer::Order::by_depth,
                          early ? 100 : PolygonBuffer::kMostPatchBytes);
@@ -204,26 +166,24 @@ TEST_F(ZBufferTest, ColoursThatAreKeptEarlyAreTheSame) {
       }
     }
     buffer.send_rows();
-    pictures[early].assign(&g_picture.pixels[0][0], &g_picture.pixels[0][0] + kWidth * kHeight);
+    pictures[early] = screen_.picture.pixels;
   }
-  EXPECT_EQ(std::memcmp(pictures[0].data(), pictures[1].data(), kWidth * kHeight * sizeof(QdColor)),
+  EXPECT_EQ(std::memcmp(pictures[0].data(), pictures[1].data(), kWidth * kHeight * sizeof(QvRgba)),
             0);
 }
 
 TEST_F(ZBufferTest, DevicesThatTakePixelsGetThemAtOnce) {
-  Qv_Output_Driver("screen", qk_userdefined, "host", qk_od_fn_close, close, qk_od_fn_initialize,
-                   initialize, qk_od_fn_outputscanline, take_row, qk_od_fn_setpixel, take_pixel,
-                   qk_od_fn_setforegroundcolor, set_pen, CMDEND);
+  Screen::take_pixels();
   open();
   PolygonBuffer buffer(*pass_, PolygonBuffer::Order::by_depth);
   draw(buffer, box(10, 10, 13, 12, 0.5f), kRed);
-  EXPECT_EQ(g_picture.single_pixels, 12);
+  EXPECT_EQ(screen_.single_pixels, 12);
   draw(buffer, box(12, 10, 14, 12, 0.6f), kGreen);
-  EXPECT_EQ(g_picture.single_pixels, 12 + 3);
+  EXPECT_EQ(screen_.single_pixels, 12 + 3);
   EXPECT_EQ(letter(13, 12), 'r');
   EXPECT_EQ(letter(14, 12), 'g');
   buffer.send_rows();
-  EXPECT_EQ(g_picture.rows, 0);
+  EXPECT_TRUE(screen_.rows.empty());
 }
 
 TEST_F(ZBufferTest, AHalfCoveredPixelIsMixed) {
@@ -235,8 +195,8 @@ TEST_F(ZBufferTest, AHalfCoveredPixelIsMixed) {
   const float scale = 40.0f / (kWidth * 3 - 1);
   draw(buffer, box(0, 0, 61 * scale, 30, 0.5f), kRed);
   buffer.send_rows();
-  EXPECT_EQ(g_picture.pixels[15][5].r, 1);
-  EXPECT_EQ(g_picture.pixels[15][30].r, 0);
+  EXPECT_EQ(screen_.picture.at(5, 15).r, 1);
+  EXPECT_EQ(screen_.picture.at(30, 15).r, 0);
 
   // The bell over nine samples, those up to the border covered. Its middle is the pixel's first.
   double covered = 0, all = 0;
@@ -245,7 +205,7 @@ TEST_F(ZBufferTest, AHalfCoveredPixelIsMixed) {
     all += weight;
     if (20 * 3 - 4 + i <= 61) covered += weight;
   }
-  EXPECT_NEAR(g_picture.pixels[15][20].r, covered / all, 1e-5);
+  EXPECT_NEAR(screen_.picture.at(20, 15).r, covered / all, 1e-5);
 
   opt().preview_mode = true;
   open();

@@ -24,7 +24,7 @@ typedef struct QvRenderStatistics {
  * `customparam2`, and used by the render level `custom`. */
 enum {
   QV_UDR_OPEN = 0,       /* a render begins: say what is wanted */
-  QV_UDR_INITIALIZE = 1, /* the view is known */
+  QV_UDR_INITIALIZE = 1, /* the view is known; left out when the display is a polygon file */
   QV_UDR_INSTANCE = 2,   /* an instance follows */
   QV_UDR_POLYGON = 3,
   QV_UDR_END_PASS = 4,
@@ -125,6 +125,11 @@ typedef struct QvPickInfo {
   const void *pick_surface, *pick_instance; /* while a pick is under way */
   QvPoint ray_origin, ray_direction;        /* of the last pick by a ray, in the world */
   QdFloat closest_distance;                 /* of its hit, 1e7 for none */
+  /* While a pick is under way: the nearest place that a ray has met, by depth. */
+  const void *const *closest_path;
+  QdShort closest_depth;
+  const uint8_t *closest_polygon_flag; /* null while no polygon of the mesh has been selected */
+  uint8_t first_hit;                   /* 1 until polygons are selected by an instance's name */
 } QvPickInfo;
 
 /* Selects instances, or with qk_type, qk_polygon single polygons of meshes: those that a ray or a
@@ -141,10 +146,10 @@ QUIVEX_API void Qv_Pick(QdToken keyword, ...);
  * Qv_Free_Memory. */
 QUIVEX_API void Qv_Inquire_Pick(QdToken keyword, ...);
 
-/* Callbacks that a render makes may inquire. Refused with an error, until it has ended, are another
- * render, and Qv_Reset, Qv_Scene_Maintenance, Qv_Flush, Qv_BDF_Read, Qv_Copy, Qv_Remove, Qv_Rename,
- * Qv_Attach, Qv_Reattach, Qv_Detach, Qv_Surfacelink and Qv_Pick. Other commands that change what is
- * rendered should wait as well. Qv_Abort_Renderer ends the render. */
+/* Callbacks that a render or a pick makes may inquire. Refused with an error, until it has ended,
+ * are another render, and Qv_Reset, Qv_Scene_Maintenance, Qv_Flush, Qv_BDF_Read, Qv_Copy,
+ * Qv_Remove, Qv_Rename, Qv_Attach, Qv_Reattach, Qv_Detach, Qv_Surfacelink and Qv_Pick. Other
+ * commands that change what is rendered should wait as well. Qv_Abort_Renderer ends it. */
 QUIVEX_API void Qv_Render(QdToken what, ...);
 
 QUIVEX_API void Qv_Camera(const char *name, ...);

@@ -41,7 +41,9 @@ typedef struct QvWalkInfo {
   QdInt (*callback)(struct QvWalkInfo *info, QdInt *result);
   struct QvWalkInfo *records; /* record k belongs to the path's node at depth k + 1 */
   void *node, *selected_ancestor_node;
+  void *const *node_stack; /* the path's nodes by their depth; "world" also at 0 */
   void *surface_record;
+  const QdMatrix *world_matrix_reference; /* as the walk keeps it, until the callback returns */
   uint8_t inherited_hidden;
 } QvWalkInfo;
 

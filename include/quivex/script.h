@@ -30,7 +30,8 @@ typedef struct QvScriptCallbackInfo {
 } QvScriptCallbackInfo;
 
 /* The record is valid during the call only. Setting `abort` to another value than 0 ends the
- * script. The callback can't run scripts itself, and must leave the scene in place. */
+ * script. The callback can't run scripts itself, and must leave the scene in place. Within a
+ * command that edits an entity, Qv_Remove, Qv_Flush and Qv_BDF_Read are refused. */
 typedef void (*QvScriptCallback)(const QvScriptCallbackInfo *info, QdInt *abort);
 
 /* Runs script text, from a string (qk_execute) or a file (qk_read), and sets how scripts run. */

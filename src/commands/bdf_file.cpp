@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "commands/scene_file.h"
+#include "commands/scenes.h"
 #include "core/args.h"
 #include "core/files.h"
 #include "core/library.h"
@@ -315,6 +316,6 @@ void Qv_BDF_Read(const char *file_name, QdInt *status, ...) {
   COMMAND_ARGS(args, kReadCaller, status);
   *status = 1;
   api_entry_check(args.caller());
-  if (refused_during_render(args.caller())) return;
+  if (refused_during_render(args.caller()) || refused_during_edit(args.caller())) return;
   if (read_scene_file(file_name, args)) *status = 0;
 }

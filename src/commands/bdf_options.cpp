@@ -128,7 +128,8 @@ void solarize_fields(BdfFieldReader &f, SceneOptions &o) {
   }
   if (f.at(10)) {
     const std::string name = f.file().read_string();
-    o.solarize_map = name.empty() ? nullptr : find_or_load_colormap(name);
+    o.solarize_map =
+        find_or_load_colormap(name.empty() ? "none" : name, std::exchange(o.solarize_map, nullptr));
   }
   if (f.at(14)) f.file().read_short();
 }

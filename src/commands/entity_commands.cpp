@@ -1,5 +1,6 @@
 // Qv_Copy, Qv_Remove, Qv_Rename and Qv_Compare: a kind, names, CMDEND.
 #include "commands/entities.h"
+#include "commands/scenes.h"
 #include "core/args.h"
 #include "core/library.h"
 #include "core/report.h"
@@ -27,7 +28,7 @@ void copy_entity(Code kind, std::string_view source, std::string_view copy) {
     case tok::TEXTURE:
       return copy_texture(source, copy);
   }
-  report_unknown_code("copy_entity()");
+  report_unknown_code(running_command());
 }
 
 namespace {
@@ -122,7 +123,7 @@ void Qv_Copy(QdToken given_kind, ...) {
 void Qv_Remove(QdToken given_kind, ...) {
   COMMAND_ARGS(args, "Qv_Remove()", given_kind);
   api_entry_check(args.caller());
-  if (refused_during_render(args.caller())) return;
+  if (refused_during_render(args.caller()) || refused_during_edit(args.caller())) return;
   const char *name = next_name(args);
   if (!args.expect_end()) return;
   const Code kind = named_kind(args, given_kind);

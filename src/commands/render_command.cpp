@@ -1,17 +1,15 @@
-// Qv_Render and Qv_Flush.
+// Qv_Render.
 #include "commands/render.h"
 
 #include <optional>
 
-#include "commands/scenes.h"
 #include "core/args.h"
 #include "core/library.h"
 #include "core/memory.h"
 #include "core/report.h"
-#include "materials/textures.h"
-#include "quivex/scene.h"
 #include "render/automatic_maps.h"
 #include "render/shadow_map.h"
+#include "scene/scene.h"
 
 namespace qv {
 namespace {
@@ -107,60 +105,6 @@ bool parse_render_request(Args &args, RenderRequest &request) {
   return args.ended();
 }
 
-/// Frees the data of the entity that the list names behind `qualifier`, or without a name of all.
-void flush_named(Args &args, QdToken qualifier, void (*flush)(const char *name)) {
-  const char *name = nullptr;
-  if (!Args::is_marker(args.peek()) &&
-      !(args.expect_token(qualifier) && args.parse_handle_name(name))) {
-    return;
-  }
-  if (args.end_list()) flush(name);
-}
-
-void flush_shadowmaps(Args &args) {
-  const char *light = nullptr, *map = nullptr;
-  while (!Args::is_marker(args.peek())) {
-    const QdToken word = check_token(args.caller(), args.next());
-    if (!word) return;
-    if (word == qk_light || word == qk_shadowmap) {
-      if (!args.parse_handle_name(word == qk_light ? light : map)) return;
-    } else {
-      args.set_keyword(word);
-      if (!args.skip_bad_token()) return;
-    }
-  }
-  flush_shadow_maps(light, map);
-}
-
-void flush(Args &args, QdToken what) {
-  args.set_keyword(what);
-  switch (keyword_of(what)) {
-    case kw_structures:
-      if (args.end_list()) empty_scene();
-      break;
-    case kw_mipmaps:
-      flush_named(args, qk_texture, free_texture_mipmaps);
-      break;
-    case kw_images:
-      flush_named(args, qk_texture, unload_texture_images);
-      break;
-    case kw_shadowmaps:
-      flush_shadowmaps(args);
-      break;
-    case kw_postagestamp:
-      free_postage_stamps();
-      break;
-    case kw_autocubenvmaps:
-      flush_named(args, qk_instance, free_auto_cubenvmap_images);
-      break;
-    case kw_autoreflectmaps:
-      flush_named(args, qk_instance, free_auto_reflectmap_image);
-      break;
-    default:
-      report(Severity::error, "ERR_BAD_TOKEN", args.caller(), what);
-  }
-}
-
 }  // namespace
 }  // namespace qv
 
@@ -173,11 +117,4 @@ void Qv_Render(QdToken what, ...) {
   if (refused_during_render(args.caller())) return;
   RenderRequest request;
   if (parse_render_request(args, request)) render(request);
-}
-
-void Qv_Flush(QdToken what, ...) {
-  COMMAND_ARGS(args, "Qv_Flush()", what);
-  api_entry_check(args.caller());
-  if (refused_during_render(args.caller())) return;
-  if (const QdToken keyword = check_token(args.caller(), what)) flush(args, keyword);
 }

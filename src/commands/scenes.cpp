@@ -29,6 +29,10 @@ bool refused_during_script(const char *caller) {
   return true;
 }
 
+bool refused_during_edit(const char *caller) {
+  return script_hooks.edits_in_place() && refused_during_script(caller);
+}
+
 void remove_scene(int32_t id) {
   if (scene_exists(id)) {
     select_scene(id);

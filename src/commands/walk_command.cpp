@@ -72,7 +72,9 @@ class HostWalk {
     info.records = records_.data();
     info.node = static_cast<Entity *>(&node);
     info.selected_ancestor_node = static_cast<Entity *>(state.selected_ancestor);
+    info.node_stack = reinterpret_cast<void *const *>(state.nodes.data());
     info.surface_record = static_cast<Entity *>(state.surface);
+    info.world_matrix_reference = &state.world_matrix();
     info.inherited_hidden = state.hidden;
   }
 

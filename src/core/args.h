@@ -28,6 +28,7 @@
 #include <string>
 #include <type_traits>
 
+#include "core/report.h"
 #include "core/tokens.h"
 #include "quivex/types.h"
 
@@ -195,10 +196,11 @@ bool for_each_group(Args &args, Handler &&handler) {
   return args.ended();
 }
 
-/// Opens the variadic list of an exported command for reading.
-#define COMMAND_ARGS(args, caller, last) \
-  va_list args##_list;                   \
-  va_start(args##_list, last);           \
+/// Opens the variadic list of an exported command for reading, and names the command to reports.
+#define COMMAND_ARGS(args, caller, last)           \
+  const qv::RunningCommand args##_command(caller); \
+  va_list args##_list;                             \
+  va_start(args##_list, last);                     \
   qv::Args args(caller, args##_list)
 
 /// True when the name may be a handle name, or with `is_file_name` a file name; reports otherwise.

@@ -20,12 +20,6 @@ inline uint8_t colour_byte(float x) {
   return static_cast<uint8_t>(clamp_unit(x) * 255.0);
 }
 
-inline void clamp_colour(QvRgba &c) {
-  c.r = clamp_unit(c.r);
-  c.g = clamp_unit(c.g);
-  c.b = clamp_unit(c.b);
-}
-
 QdColor lerp_colour(const QdColor &a, const QdColor &b, float t);
 QdColor hls_to_rgb(float hue, float saturation, float lightness);
 QdColor hsv_to_rgb(float hue, float saturation, float value);

@@ -204,7 +204,7 @@ void copy_lookup_colour(std::string_view source, std::string_view destination) {
 }
 
 void show_colours() {
-  const ColourNames *names = loaded_colour_names("show_colours()");
+  const ColourNames *names = loaded_colour_names(running_command());
   if (!names) {
     print_text("\n%s\n", "There are no colours presently defined.");
     return;
@@ -214,7 +214,7 @@ void show_colours() {
 }
 
 void list_colornames(const char *pattern) {
-  const ColourNames *names = loaded_colour_names("list_colornames()");
+  const ColourNames *names = loaded_colour_names(running_command());
   if (!names) return;
   bool found = false;
   for (const ColourName &entry : names->entries()) {

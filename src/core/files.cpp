@@ -233,16 +233,6 @@ std::string native_path(std::string_view path) {
   return native;
 }
 
-std::vector<std::string> search_directories(std::string_view list) {
-  SearchPath path;
-  path.add(list);
-  std::vector<std::string> directories;
-  for (size_t i = 0; const SearchPath::Directory *directory = path.at(i); ++i) {
-    directories.push_back(directory->path);
-  }
-  return directories;
-}
-
 std::string replace_extension(std::string_view name, std::string_view extension) {
   const size_t base = name.find_last_of(kSeparators) + 1;
   const size_t dot = name.substr(base).rfind('.');

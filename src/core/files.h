@@ -37,9 +37,6 @@ std::string join_path(std::string_view name, std::string_view directory);
 /// Native separators, no doubled ones. Empty stays empty.
 std::string native_path(std::string_view path);
 
-/// The directories of a search-path value, their macros expanded.
-std::vector<std::string> search_directories(std::string_view list);
-
 /// The name with the extension of its last part replaced ("scene.mtl", ".bak" gives "scene.bak").
 std::string replace_extension(std::string_view name, std::string_view extension);
 

@@ -11,8 +11,6 @@
 
 namespace qv {
 
-struct RandomSeeds;
-
 // --- vectors ------------------------------------------------------------------------------------
 
 inline QdVector operator+(const QdVector &a, const QdVector &b) {
@@ -68,9 +66,6 @@ inline float vector_normalize_length(QdVector &v) {
 
 /// The unit vector from b towards a; (1, 0, 0) and a negative result when they coincide.
 float vector_direction_distance(const QdVector &a, const QdVector &b, QdVector &out);
-
-/// Components within 0.01 of zero become zero.
-void vector_snap_zero(QdVector &v);
 
 // --- polygons -----------------------------------------------------------------------------------
 
@@ -193,31 +188,14 @@ enum class MatrixClass : uint8_t {
 };
 MatrixClass update_matrix_classification(Code operation, MatrixClass old);
 
-/// A point through a matrix of that class; w counts as 1.
-inline QvPoint transform_point_by_kind(const QvPoint &p, const QdMatrix &m, MatrixClass kind) {
-  const auto &r = m.m;
-  switch (kind) {
-    case MatrixClass::identity:
-      return {p.x, p.y, p.z, 1};
-    case MatrixClass::translation:
-      return {p.x + r[3][0], p.y + r[3][1], p.z + r[3][2], 1};
-    case MatrixClass::scale:
-      return {p.x * r[0][0], p.y * r[1][1], p.z * r[2][2], 1};
-    case MatrixClass::scale_translation:
-      return {p.x * r[0][0] + r[3][0], p.y * r[1][1] + r[3][1], p.z * r[2][2] + r[3][2], 1};
-    case MatrixClass::linear:
-      return transform_point({p.x, p.y, p.z, 0}, m);
-    case MatrixClass::general:
-      break;
-  }
-  return transform_point({p.x, p.y, p.z, 1}, m);
-}
-
 // --- random numbers -----------------------------------------------------------------------------
 
-/// The next number in 0..1 of a repeatable sequence, without seeds of the current scene's.
+struct RandomSeeds {
+  uint16_t s1 = 1, s2 = 10000, s3 = 3000;
+};
+
+/// The next number in 0..1 of a repeatable sequence.
 float random_wichmann_hill(RandomSeeds &seeds);
-float random_wichmann_hill();
 
 // --- printing -----------------------------------------------------------------------------------
 

@@ -1,5 +1,4 @@
 #include "core/maths.h"
-#include "core/scene_state.h"
 
 namespace qv {
 
@@ -10,10 +9,6 @@ float random_wichmann_hill(RandomSeeds &seeds) {
   seeds.s3 = static_cast<uint16_t>(178 * seeds.s3 % 30323);
   const double sum = seeds.s1 * (1.0 / 30269) + seeds.s2 * (1.0 / 30307) + seeds.s3 * (1.0 / 30323);
   return static_cast<float>(sum - std::floor(sum));
-}
-
-float random_wichmann_hill() {
-  return random_wichmann_hill(current_scene_state()->random_seeds);
 }
 
 }  // namespace qv

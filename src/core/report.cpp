@@ -19,6 +19,7 @@ constexpr size_t kMaxMessage = 511;  // hosts copy messages into buffers of 512 
 
 QvErrorHandler g_handler = Qv_Abort_Err_Handler;
 char g_last_label[32];  ///< what the last error of a scene points at
+const char *g_command = "Quivex";
 
 /// The label that is being looked up, null when none is: a report made then cannot be told.
 const char *g_label_looked_up = nullptr;
@@ -175,6 +176,16 @@ void call_error_handler(Severity severity, const char *label, const char *messag
 
 void reset_error_handler() {
   g_handler = Qv_Print_Err_Handler;
+}
+
+RunningCommand::RunningCommand(const char *name) : outer_(std::exchange(g_command, name)) {}
+
+RunningCommand::~RunningCommand() {
+  g_command = outer_;
+}
+
+const char *running_command() {
+  return g_command;
 }
 
 }  // namespace qv

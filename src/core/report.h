@@ -1,6 +1,6 @@
 // Reports to the host: every failure, warning and message of the library goes through report().
 //
-//   report(Severity::error, "ERR_FIND_OBJ", "find_object()", name);
+//   report(Severity::error, "ERR_FIND_OBJ", running_command(), name);
 //
 // The text of a label comes from the message files; its arguments carry their types, so that an
 // edited text can never misread them. Where QUIVEX_CHECK_MESSAGES is defined, a report whose label
@@ -102,5 +102,19 @@ void reset_error_handler();
 void report_unknown_code(const char *caller);
 
 void clear_last_error();
+
+/// Stands on the stack of an exported function while it runs.
+class RunningCommand {
+ public:
+  explicit RunningCommand(const char *name);
+  ~RunningCommand();
+  RunningCommand(const RunningCommand &) = delete;
+
+ private:
+  const char *const outer_;
+};
+
+/// The exported function that the host has called, for the reports of what works for several.
+const char *running_command();
 
 }  // namespace qv

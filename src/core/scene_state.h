@@ -28,10 +28,6 @@ struct ScriptPosition {
   int16_t max_errors = 100;
 };
 
-struct RandomSeeds {
-  uint16_t s1 = 1, s2 = 10000, s3 = 3000;
-};
-
 struct SceneState {
   SceneState();
   virtual ~SceneState();
@@ -46,7 +42,6 @@ struct SceneState {
   bool defining_object = false;  ///< most commands refuse to run while it is set
   MemoryStats memory;
   ScriptPosition script;
-  RandomSeeds random_seeds;
   std::unique_ptr<ColourNames> colour_names;  ///< loaded when first needed
 };
 

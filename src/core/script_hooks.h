@@ -12,6 +12,8 @@ struct ScriptHooks {
   /// Hands a text to the host's script callback; false when there is none.
   bool (*send_text)(const char *text) = [](const char *) { return false; };
   bool (*is_running)() = [] { return false; };
+  /// A command is being read whose settings go straight into an entity.
+  bool (*edits_in_place)() = [] { return false; };
   void (*list_variables)() = [] {};
 };
 inline constinit ScriptHooks script_hooks;

@@ -55,16 +55,17 @@ bool visit_next_setting(Args &args, List &&list) {
   Code word;
   if (!args.parse_code(all.known, word)) return false;
   const Keyword keyword = static_cast<Keyword>(word);
+  const QdToken group = args.keyword();
   args.set_keyword(token_of(keyword));
-  return visit_setting<Visitor>(args, keyword, list) == true;
+  const bool done = visit_setting<Visitor>(args, keyword, list) == true;
+  args.set_keyword(group);
+  return done;
 }
 
 /// Deals with the keywords up to the end of a group. False after a report.
 template <class Visitor, class List>
 bool visit_settings(Args &args, List &&list) {
-  const QdToken group = args.keyword();
   while (!Args::is_marker(args.peek())) {
-    args.set_keyword(group);
     if (!visit_next_setting<Visitor>(args, list)) return false;
   }
   return true;
@@ -92,15 +93,6 @@ struct SettingParser : SettingVisitor {
   /// From 0 or from 1.
   void count(Keyword entry, auto &value, int low) {
     read(entry, value, low ? &Args::parse_posnz_short : &Args::parse_nonneg_short);
-  }
-  /// 0 is accepted and leaves the old number: a shadow map is never looked up without samples.
-  void samples(Keyword entry, auto &value) {
-    at(entry, [&] {
-      int16_t read;
-      if (!args.parse_nonneg_short(read)) return false;
-      if (read > 0) value = read;
-      return true;
-    });
   }
   void oversample(Keyword entry, int16_t &x, int16_t &y) {
     at(entry, [&] { return args.parse_oversample(x, y); });
@@ -177,6 +169,12 @@ struct SettingParser : SettingVisitor {
       return true;
     });
   }
+  /// A colour that keeps its alpha.
+  void tint(Keyword entry, QvRgba &value) {
+    QdColor read = rgb(value);
+    colour(entry, read);
+    value = {read.r, read.g, read.b, value.a};
+  }
   template <class List>
   void group(Keyword entry, List list) {
     at(entry, [&] { return visit_settings<SettingParser>(args, list); });
@@ -222,7 +220,6 @@ struct SettingInquiry : SettingVisitor {
     at(entry, [&] { return args.answer(value); });
   }
   void count(Keyword entry, int16_t value, int) { number(entry, value); }
-  void samples(Keyword entry, int16_t value) { number(entry, value); }
   void oversample(Keyword entry, int16_t x, int16_t y) {
     at(entry, [&] { return args.answer(std::array<QdInt, 2>{x, y}); });
   }
@@ -255,6 +252,7 @@ struct SettingInquiry : SettingVisitor {
   void colour(Keyword entry, const QdColor &value) {
     at(entry, [&] { return args.answer(value); });
   }
+  void tint(Keyword entry, const QvRgba &value) { colour(entry, value); }
   template <class List>
   void group(Keyword entry, List list) {
     at(entry, [&] { return visit_settings<SettingInquiry>(args, list); });

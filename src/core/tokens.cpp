@@ -160,14 +160,6 @@ Code code_of_file(Choices table, int file_code) {
 Code entity_token_to_code(QdToken kind) {
   return code_of(kEntityKinds, kind);
 }
-QdToken entity_code_to_token(Code kind) {
-  return token_of(kEntityKinds, kind);
-}
-
-Code convert_filter_to_short(QdToken filter) {
-  const Code code = code_of(kTextureFilters, filter);
-  return code ? code : Code(tok::EWA);
-}
 
 QdToken convert_filter_to_token(Code filter) {
   const QdToken token = token_of(kTextureFilters, filter);
@@ -175,24 +167,17 @@ QdToken convert_filter_to_token(Code filter) {
 }
 
 Code image_type_code(QdToken type) {
-  return code_or_fatal(kImageFileTypes, type, "Convert_ImageFileType_To_Short()");
+  return code_or_fatal(kImageFileTypes, type, running_command());
 }
 QdToken image_type_token(Code type) {
-  return token_or_fatal(kImageFileTypes, type, "Convert_ImageFileType_To_QdToken()");
+  return token_or_fatal(kImageFileTypes, type, running_command());
 }
 
 Code culling_code(QdToken culling) {
   return code_or_fatal(kCullings, culling, "Convert_CullingType_To_Short()");
 }
 QdToken culling_token(Code culling) {
-  return token_or_fatal(kCullings, culling, "Convert_CullingType_To_QdToken()");
-}
-
-Code type_code(QdToken type) {
-  return code_or_fatal(kNumberedTypes, type, "Convert_TYPEx_To_Short()");
-}
-QdToken type_token(Code type) {
-  return token_or_fatal(kNumberedTypes, type, "Convert_TYPEx_To_QdToken()");
+  return token_or_fatal(kCullings, culling, running_command());
 }
 
 }  // namespace qv

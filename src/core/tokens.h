@@ -65,15 +65,11 @@ int16_t file_code_of(Choices table, Code code);
 Code code_of_file(Choices table, int file_code);
 
 Code entity_token_to_code(QdToken kind);
-QdToken entity_code_to_token(Code kind);
 
-Code convert_filter_to_short(QdToken filter);
 QdToken convert_filter_to_token(Code filter);
 Code image_type_code(QdToken type);
 QdToken image_type_token(Code type);
 Code culling_code(QdToken culling);
 QdToken culling_token(Code culling);
-Code type_code(QdToken type);
-QdToken type_token(Code type);
 
 }  // namespace qv

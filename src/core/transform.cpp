@@ -63,7 +63,7 @@ bool make_rotate3d_matrix(QdMatrix &target, float angle, const QdVector &point1,
                           const QdVector &point2, bool premultiply) {
   QdMatrix operation;
   if (!make_line_rotation_matrix(angle, point1, point2, operation)) {
-    report(Severity::error, "ERR_ROTATE_AXIS", "make_rotate3d_matrix()");
+    report(Severity::error, "ERR_ROTATE_AXIS", running_command());
     return false;
   }
   combine(target, operation, premultiply);

@@ -30,12 +30,6 @@ float vector_direction_distance(const QdVector &a, const QdVector &b, QdVector &
   return distance;
 }
 
-void vector_snap_zero(QdVector &v) {
-  for (float *c : {&v.x, &v.y, &v.z}) {
-    if (std::abs(*c) < 0.01f) *c = 0;
-  }
-}
-
 void print_vector(const QdVector &v, bool end) {
   print_text("(%.2f %.2f %.2f)%s", v.x, v.y, v.z, end ? ".\n" : "");
 }

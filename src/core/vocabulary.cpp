@@ -45,7 +45,7 @@ std::string_view token_to_word(Code code) {
   if (const char *name = proc_texture_name_from_code(code)) return name;
   const auto word = std::ranges::find(kWords, code, &Word::code);
   if (word != kWords.end()) return word->text;
-  report(Severity::fatal, "LEX_TOKEN_MATCH", "token_to_word()", code);
+  report(Severity::fatal, "LEX_TOKEN_MATCH", running_command(), code);
   return {};
 }
 

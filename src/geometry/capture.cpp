@@ -216,13 +216,8 @@ std::optional<Mesh> PolygonCapture::capture_build_indexed_polygons(float toleran
   }
   fill_missing(mesh);
   const float first_tolerance = mesh.num_polygons() > kLargeMesh ? 0 : tolerance;
-  const auto welded = options_.single_index
-                          ? combine_coordinates(mesh, kVertices, first_tolerance)
-                          : combine_indexedpolygons_channels(mesh, first_tolerance);
-  if (!welded || !combine_coordinates(mesh, kVertices, tolerance)) {
-    return std::nullopt;
-  }
-  if (options_.single_index && !combine_indices(mesh)) {
+  if (!combine_indexedpolygons_channels(mesh, first_tolerance) ||
+      !combine_coordinates(mesh, kVertices, tolerance)) {
     return std::nullopt;
   }
   return mesh;

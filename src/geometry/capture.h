@@ -30,7 +30,6 @@ struct CaptureOptions {
   bool triangulate_over_4 = false;
 
   bool to_world = false;
-  bool single_index = false;  ///< one list of indices for all channels
   bool keep_missing = true;   ///< corners may lack values that others have; else they get defaults
 
   /// Gives a polygon texture coordinates from a projection, if there is one.

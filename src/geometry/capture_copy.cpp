@@ -9,8 +9,6 @@ namespace qv {
 
 namespace {
 
-constexpr char kCaller[] = "CheckIPforPossibleDirectExport()";
-
 /// Calls use(polygon) until the host interrupts: the answer is false then.
 template <class Use>
 bool for_each_polygon(const Mesh &mesh, Use use) {
@@ -31,11 +29,11 @@ bool PolygonCapture::take_over(IndexedPolygons &primitive, const QdMatrix &to_wo
                                bool keep_holes) {
   Mesh &source = primitive.mesh;
   if (source.flags.empty()) update_indexedpolygon_poly_flags(source);
-  report(Severity::info, "INFO_EXPORT_CHKOPT", kCaller, instance_name());
+  report(Severity::info, "INFO_EXPORT_CHKOPT", running_command(), instance_name());
   bool possible = !source.empty();
   if (check_copy(source, keep_holes, possible)) {
     if (!possible) return false;
-    report(Severity::info, "INFO_EXPORT_CHKCPY", kCaller, source.num_polygons());
+    report(Severity::info, "INFO_EXPORT_CHKCPY", running_command(), source.num_polygons());
     if (!check_user_interrupt(0, 100)) {
       // As when they are added, polygons with too few corners don't count.
       vec<uint8_t> whole(source.sizes.size());
@@ -73,13 +71,13 @@ bool PolygonCapture::prepare_copy(const QdMatrix &to_world) {
   if (options_.project_texture_coords && options_.textures) project_textures(to_world);
   if (options_.to_world && !transform_copy(to_world)) return false;
   if (options_.triangulate_all) triangulate_convex(mesh_);
-  return !options_.single_index || combine_indices(mesh_);
+  return true;
 }
 
 /// Gives every polygon its surface; for the one that it inherits, that in force.
 bool PolygonCapture::name_surfaces() {
   if (check_user_interrupt(0, 100)) return false;
-  report(Severity::info, "INFO_EXPORT_CHKSRF", kCaller);
+  report(Severity::info, "INFO_EXPORT_CHKSRF", running_command());
   if (mesh_.surfaces.empty()) {
     mesh_.surfaces.resize(mesh_.sizes.size(), this->surface());
     return true;
@@ -127,13 +125,14 @@ bool PolygonCapture::transform_copy(const QdMatrix &to_world) {
     return !check_user_interrupt(0, 100);
   };
   const auto size = [&](MeshChannelId id) { return mesh_[id].data.size(); };
-  report(Severity::info, "INFO_EXPORT_CHKXFRM", kCaller, mesh_.num_polygons());
+  report(Severity::info, "INFO_EXPORT_CHKXFRM", running_command(), mesh_.num_polygons());
   if (!transform(kVertices)) return false;
-  if (size(kNormals)) report(Severity::info, "INFO_EXPORT_CHKXFRMNORM", kCaller, size(kNormals));
+  if (size(kNormals))
+    report(Severity::info, "INFO_EXPORT_CHKXFRMNORM", running_command(), size(kNormals));
   if (!transform(kNormals)) return false;
   if (size(kUTangents)) {
-    report(Severity::info, "INFO_EXPORT_CHKXFRMUTANG", kCaller, size(kUTangents));
-    report(Severity::info, "INFO_EXPORT_CHKXFRMVTANG", kCaller, size(kVTangents));
+    report(Severity::info, "INFO_EXPORT_CHKXFRMUTANG", running_command(), size(kUTangents));
+    report(Severity::info, "INFO_EXPORT_CHKXFRMVTANG", running_command(), size(kVTangents));
   }
   return transform(kUTangents) && transform(kVTangents);
 }

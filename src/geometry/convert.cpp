@@ -29,8 +29,7 @@ std::optional<Mesh> convert_to_mesh(Primitive &primitive) {
 
 bool convert_object_to_indexed_polygons(Object &object, int which) {
   if (which < 0 || static_cast<size_t>(which) > object.primitives.size()) {
-    report(Severity::error, "ERR_CONVERT_NUM", "convert_object_to_indexed_polygons()", object.name,
-           which);
+    report(Severity::error, "ERR_CONVERT_NUM", running_command(), object.name, which);
     return false;
   }
   int number = 0;

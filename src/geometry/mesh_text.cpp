@@ -197,7 +197,7 @@ void write_objects_script(const char *file_name) {
   }
   write_objects(file.get());
   if (!close_written_file(std::move(file))) {
-    report(Severity::error, "OUTERR_FILE_WRITE", "write_objects_script()", "list", file_name);
+    report(Severity::error, "OUTERR_FILE_WRITE", running_command(), "list", file_name);
   }
 }
 

@@ -246,15 +246,15 @@ enum class Direction { u, v };
 template <Direction kDirection>
 bool add_knot(NurbDirection &direction, float knot) {
   constexpr bool kU = kDirection == Direction::u;
-  constexpr char kCaller[] = "add_nurb_patch_knot()";
+  const char *const caller = running_command();
   if (direction.knots.size() >= direction.expected_knots()) {
-    report(Severity::error, kU ? "ERR_NURB_2MANY_U" : "ERR_NURB_2MANY_V", kCaller,
+    report(Severity::error, kU ? "ERR_NURB_2MANY_U" : "ERR_NURB_2MANY_V", caller,
            direction.expected_knots());
     return false;
   }
   // This way round also for a knot that is no number.
   if (!(knot >= (direction.knots.empty() ? -FLT_MAX : direction.knots.back()))) {
-    report(Severity::error, kU ? "ERR_NURB_UDEC" : "ERR_NURB_VDEC", kCaller);
+    report(Severity::error, kU ? "ERR_NURB_UDEC" : "ERR_NURB_VDEC", caller);
     return false;
   }
   direction.knots.push_back(knot);
@@ -310,7 +310,7 @@ void settle_range(const char *caller, NurbDirection &direction) {
 bool add_nurb_patch_knot(NurbPatch &patch, Code direction, float knot) {
   if (direction == tok::UKNOTS) return add_knot<Direction::u>(patch.u, knot);
   if (patch.u.knots.empty()) {
-    report(Severity::error, "ERR_NURB_VBFU", "add_nurb_patch_knot()");
+    report(Severity::error, "ERR_NURB_VBFU", running_command());
     return false;
   }
   return add_knot<Direction::v>(patch.v, knot);
@@ -357,16 +357,16 @@ bool alloc_nurb_patch_textures(NurbPatch &patch, std::span<const float> values) 
 }
 
 bool check_nurb_patch_data(NurbPatch &patch) {
-  constexpr char kCaller[] = "check_nurb_patch_data()";
+  const char *const caller = running_command();
   if (patch.points.size() != patch.expected_points()) {
-    report(Severity::error, "ERR_NURB_NUM_CTL", kCaller, patch.expected_points(),
+    report(Severity::error, "ERR_NURB_NUM_CTL", caller, patch.expected_points(),
            patch.points.size());
     return false;
   }
-  if (!check_counts<Direction::u>(kCaller, patch.u)) return false;
-  if (!check_counts<Direction::v>(kCaller, patch.v)) return false;
-  settle_range<Direction::u>(kCaller, patch.u);
-  settle_range<Direction::v>(kCaller, patch.v);
+  if (!check_counts<Direction::u>(caller, patch.u)) return false;
+  if (!check_counts<Direction::v>(caller, patch.v)) return false;
+  settle_range<Direction::u>(caller, patch.u);
+  settle_range<Direction::v>(caller, patch.v);
   return true;
 }
 

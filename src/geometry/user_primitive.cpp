@@ -201,7 +201,7 @@ void UserPrimitive::render(PolygonSink &sink) {
 
 std::optional<BoundingBox> UserPrimitive::bounds(bool enumerate) {
   if (!data.callback) return std::nullopt;
-  UdpCycle cycle(data, "userdefined_prim_bbox()");
+  UdpCycle cycle(data, running_command());
   if (!cycle.begin()) return std::nullopt;
 
   std::optional<BoundingBox> box;
@@ -227,7 +227,7 @@ std::optional<SurfacePlane> userdefined_prim_query(UserPrimitive &primitive, con
   constexpr size_t kEnoughPoints = 25;
   has_others = false;
   if (!primitive.data.callback) return std::nullopt;
-  UdpCycle cycle(primitive.data, "userdefined_prim_query()");
+  UdpCycle cycle(primitive.data, running_command());
   if (!cycle.begin()) return std::nullopt;
 
   std::optional<SurfacePlane> found;

@@ -2,17 +2,40 @@
 // whenever it needs them.
 #pragma once
 
+#include <memory>
+
+#include "core/abortable.h"
 #include "core/args.h"
 #include "quivex/geometry.h"
 #include "scene/primitive.h"
 
 namespace qv {
 
+/// Set while a host's callback is in a cycle of requests. An abort ends the cycle, since the host
+/// may leave it by a jump.
+class BusyMark : public Abortable {
+ public:
+  bool is_set() const { return is_set_; }
+  void set() {
+    is_set_ = true;
+    begin();
+  }
+  void clear() {
+    is_set_ = false;
+    end();
+  }
+  void abort() override { is_set_ = false; }
+
+ private:
+  bool is_set_ = false;
+};
+
 struct UserPrimitiveData {
   QvUdpCallback callback = nullptr;
   intptr_t user1 = 0, user2 = 0;  ///< the host's; it may change them with every request
   bool initialised = false;       ///< it has started a cycle of requests at least once
-  bool busy = false;              ///< and is in one now
+  /// Shared with the cycle: a host that leaves it may have removed the primitive before.
+  std::shared_ptr<BusyMark> busy = std::make_shared<BusyMark>();
 };
 
 struct UserPrimitive : Primitive {

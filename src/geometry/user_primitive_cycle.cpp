@@ -10,7 +10,7 @@ UdpCycle::UdpCycle(UserPrimitiveData &data, const char *caller, const char *inst
     : data_(data), caller_(caller), instance_(instance) {}
 
 UdpCycle::~UdpCycle() {
-  if (owns_) data_.busy = false;
+  if (busy_) busy_->clear();
 }
 
 bool UdpCycle::send(uint16_t code, uint16_t wanted) {
@@ -27,8 +27,9 @@ bool UdpCycle::send(uint16_t code, uint16_t wanted) {
 
 bool UdpCycle::begin() {
   // A callback may ask for its own primitive's box, which would ask the callback.
-  if (!data_.busy) {
-    owns_ = data_.busy = true;
+  if (!data_.busy->is_set()) {
+    busy_ = data_.busy;
+    busy_->set();
     if (send(QV_UDP_INIT)) {
       data_.initialised = true;
       return true;

@@ -57,8 +57,8 @@ class UdpCycle {
   const char *const caller_, *const instance_;
   QvUdpRequest request_ = {};
   int32_t contours_ = 0;
-  int32_t vertices_ = 0;  ///< of the current contour
-  bool owns_ = false;     ///< the callback is busy with this cycle
+  int32_t vertices_ = 0;            ///< of the current contour
+  std::shared_ptr<BusyMark> busy_;  ///< once the callback is busy with this cycle
   bool is_last_polygon_ = false;
   bool is_hole_ = false, hole_follows_ = false, contour_ended_ = false;
   bool failed_ = false;

@@ -11,18 +11,15 @@ namespace qv {
 
 namespace {
 
-constexpr char kCaller[] = "Compute_UserDefPrim_SmoothedNormals()";
-
 /// False after a report.
 bool check_processing(const QvUdpRequest &answer, const char *instance) {
   const auto refuse = [&](ReportLabel<const char *, int, const char *> label) {
-    constexpr const char *kName = kCaller;
-    report(Severity::error, label, kName, 1, instance);
+    report(Severity::error, label, running_command(), 1, instance);
     return false;
   };
   const int mask = answer.processing;
   if (!(mask & (QV_UDP_WELD_VERTICES | QV_UDP_SMOOTH_NORMALS | QV_UDP_WELD_NORMALS))) {
-    report(Severity::error, "ERR_UDP_PROC_BADMSK", kCaller, instance);
+    report(Severity::error, "ERR_UDP_PROC_BADMSK", running_command(), instance);
     return false;
   }
   if (mask & QV_UDP_SMOOTH_NORMALS && !(answer.angle >= 0 && answer.angle <= 180)) {
@@ -55,7 +52,7 @@ Mesh collect_polygons(UdpCycle &cycle, const char *instance) {
     }
     const size_t size = indices.size() - first;
     if (size > kMaxCorners || indices.size() > INT32_MAX) {
-      report(Severity::error, "ERR_UDP_MEM", kCaller, instance);
+      report(Severity::error, "ERR_UDP_MEM", running_command(), instance);
       cycle.fail();
     } else if (!cycle.hole_follows()) {
       mesh.sizes.push_back(static_cast<uint16_t>(size));
@@ -63,7 +60,7 @@ Mesh collect_polygons(UdpCycle &cycle, const char *instance) {
   }
   if (cycle.failed()) return {};
   if (mesh.empty()) {
-    report(Severity::error, "ERR_UDP_NO_POLYS", kCaller, instance);
+    report(Severity::error, "ERR_UDP_NO_POLYS", running_command(), instance);
   }
   return mesh;
 }
@@ -129,11 +126,11 @@ bool deliver(UdpCycle &cycle, const Mesh &mesh, const Processed &done, const cha
   const Offer normal_indices(request.normal_indices, indices_if(done.has_normals, kNormals));
   if (!sizes.is_complete() || !vertices.is_complete() || !vertex_indices.is_complete() ||
       !normals.is_complete() || !normal_indices.is_complete()) {
-    report(Severity::error, "ERR_UDP_MEM", kCaller, instance);
+    report(Severity::error, "ERR_UDP_MEM", running_command(), instance);
     return false;
   }
   if (cycle.send(QV_UDP_PROCESSED)) return true;
-  report(Severity::error, "ERR_UDP_PROC_RESULT", kCaller, instance);
+  report(Severity::error, "ERR_UDP_PROC_RESULT", running_command(), instance);
   return false;
 }
 
@@ -142,7 +139,7 @@ enum class Outcome { done, failed, interrupted };
 Outcome smooth(UdpCycle &cycle, const PolygonSink &sink) {
   const char *const instance = sink.instance_name();
   if (!cycle.send(QV_UDP_PROCESSING)) {
-    report(Severity::error, "ERR_UDP_PROC_REQ", kCaller, instance);
+    report(Severity::error, "ERR_UDP_PROC_REQ", running_command(), instance);
     return Outcome::failed;
   }
   const QvUdpRequest wanted = cycle.request();
@@ -163,11 +160,12 @@ Outcome smooth(UdpCycle &cycle, const PolygonSink &sink) {
 
 bool smooth_user_primitive(UserPrimitiveData &data, const PolygonSink &sink) {
   if (!sink.wants().smoothing) return true;
-  UdpCycle cycle(data, kCaller, sink.instance_name());
+  UdpCycle cycle(data, running_command(), sink.instance_name());
   if (!cycle.begin()) return false;
   const Outcome outcome = smooth(cycle, sink);
   const bool shut_down = cycle.end();
-  if (outcome == Outcome::interrupted) report(Severity::fatal, "FATAL_USER_ABORT", kCaller);
+  if (outcome == Outcome::interrupted)
+    report(Severity::fatal, "FATAL_USER_ABORT", running_command());
   return shut_down && outcome == Outcome::done;
 }
 

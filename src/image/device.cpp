@@ -21,6 +21,7 @@ struct Device {
   std::vector<OutputDriver *> drivers;  ///< the opened ones, in the scene's order
   File file;                            ///< of the display modes that write one
   SizeRules rules = {1, 1};
+  SizeWish wish;  ///< for drivers that have none of their own
   ImageSize size;
   Code mode = tok::DEBUG, render_level = tok::DEBUG;
   bool opening = false;  ///< drivers may still change the size
@@ -271,6 +272,7 @@ bool open_output_device(const SceneOptions &options, const SizeRules &size, cons
   const bool to_drivers = mode == tok::USERDEFINED;
   g_device.opening = true;
   g_device.rules = size;
+  g_device.wish = wish;
   g_device.mode = mode;
   g_device.render_level = options.render_level;
   g_device.saving = size.is_fixed();
@@ -328,16 +330,8 @@ FILE *output_device_file() {
   return g_device.file.get();
 }
 
-void clear_window() {
-  for (OutputDriver *driver : g_device.drivers) {
-    if (driver->record.enabled && !call_driver(*driver, driver->record.clear)) {
-      report_driver(Severity::error, "OUTERR_OD_CLEAR", "clear_window()", *driver);
-    }
-  }
-}
-
 void save_window(const char *file_name, Code display_mode) {
-  const char *caller = "save_window()";
+  const char *const caller = running_command();
   if (!g_scene->devices_open || display_mode != tok::RASTER) return;
   File file = open_image_file(caller, file_name, Severity::error);
   if (!file) return;
@@ -463,7 +457,10 @@ void notify_config_change(QvOdConfig &config) {
   record->origin_mode = config.origin_mode;
   if (!record->enabled) return;
   if (g_device.opening) {
-    decide_size(wish_of(*record));
+    SizeWish wish = g_device.wish;
+    if (record->x_resolution > 0) wish = wish_of(*record);
+    wish.pixel_aspect = record->pixel_aspect;
+    decide_size(wish);
   } else if (!is_rendering() && !is_saving_image()) {
     publish_image_size(SizeRules::of_scene().decide(wish_of(*record)));
   }

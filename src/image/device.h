@@ -47,7 +47,6 @@ void output_row(int row, const ImageRow &pixels);
 /// Draws a run of pixels. `rows_given`: drivers that take whole rows have it.
 void set_pixel(int x, int y, int count, const QvRgba &colour, bool rows_given);
 void set_device_colour(const QvRgba &colour, bool foreground);
-void clear_window();
 
 /// True when output goes to drivers and every opened one can set single pixels.
 bool all_drivers_set_pixels();

@@ -64,7 +64,7 @@ bool ImageReader::read_image_row(const PixelRow &row) {
     ++rows_read_;
     return true;
   }
-  report(Severity::error, "ERR_FILE_READ", "ReadImageScanline()", description_, name_);
+  report(Severity::error, "ERR_FILE_READ", running_command(), description_, name_);
   return false;
 }
 

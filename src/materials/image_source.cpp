@@ -8,8 +8,6 @@
 
 namespace qv {
 
-static constexpr char kCaller[] = "Load_Texture_Image()";
-
 ImageSource::Opened ImageSource::open(const std::string &name, Code type) {
   File file = open_file(name, "rb", false, "QX_SEARCHPATH_TEXTURES", &path_);
   if (!file) return Opened::not_found;
@@ -30,11 +28,11 @@ bool ImageSource::measure_raw() {
   const bool coloured = size % 3 == 0 && side_of(size / 3) > 0;
   const uint64_t side = side_of(coloured ? size / 3 : size);
   if (side == 0) {
-    report(Severity::error, "ERR_TXTR_SQ_POW2", kCaller, path_);
+    report(Severity::error, "ERR_TXTR_SQ_POW2", running_command(), path_);
     return false;
   }
   if (!std::has_single_bit(side)) {
-    report(Severity::error, "ERR_TXTR_POW2", kCaller, path_);
+    report(Severity::error, "ERR_TXTR_POW2", running_command(), path_);
     return false;
   }
   raw_info_.width = raw_info_.height = static_cast<int>(std::min<uint64_t>(side, INT32_MAX));
@@ -51,7 +49,7 @@ bool ImageSource::read_row(const PixelRow &row) {
     row.green[x] = raw_->byte();
     row.blue[x] = raw_->byte();
   }
-  if (!raw_->ok()) report(Severity::error, "ERR_TXTR_RAST_RD", kCaller, path_);
+  if (!raw_->ok()) report(Severity::error, "ERR_TXTR_RAST_RD", running_command(), path_);
   return raw_->ok();
 }
 

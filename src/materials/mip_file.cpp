@@ -43,11 +43,11 @@ struct Header {
 /// Reads the header that both uses of a file need; nothing after a report when it is no MIP-map
 /// file of this image.
 std::optional<Header> read_header(ByteReader &file, const TextureImage &image) {
-  constexpr char kCaller[] = "Read_MIPmap_Header()";
+  const char *const caller = running_command();
   const std::string &path = *image.cache_path;
   const uint16_t magic = file.u16();
   if (magic != kMagic && magic != kSwappedMagic) {
-    report(Severity::warning, "ERR_MIP_MAGIC", kCaller, path);
+    report(Severity::warning, "ERR_MIP_MAGIC", caller, path);
     return {};
   }
   const bool swapped = magic == kSwappedMagic;
@@ -59,7 +59,7 @@ std::optional<Header> read_header(ByteReader &file, const TextureImage &image) {
   header.name.resize(std::min<size_t>(word(), kMaxName + 1));
   for (char &c : header.name) c = static_cast<char>(file.byte());
   if (file.ok() && (header.type != image.type || header.name != base_name(image))) {
-    report(Severity::warning, "ERR_MIP_ORIG", kCaller, path, image.file_name);
+    report(Severity::warning, "ERR_MIP_ORIG", caller, path, image.file_name);
     return {};
   }
   header.width = word();
@@ -70,11 +70,11 @@ std::optional<Header> read_header(ByteReader &file, const TextureImage &image) {
   header.top_level = word();
   header.packed = word() != 0;
   if (!file.ok()) {
-    report(Severity::error, "ERR_FILE_READ", kCaller, "MIPmap data", path);
+    report(Severity::error, "ERR_FILE_READ", caller, "MIPmap data", path);
     return {};
   }
   if (!header.is_sound()) {
-    report(Severity::warning, "ERR_MIP_REZ", kCaller, path, image.file_name);
+    report(Severity::warning, "ERR_MIP_REZ", caller, path, image.file_name);
     return {};
   }
   return header;
@@ -121,7 +121,7 @@ bool read_levels(ByteReader &file, TextureImage &image, bool packed) {
       for (size_t y = 0; y < edge; ++y) {
         const bool ok = level_packed ? runs.read_targa_runs(bytes, 1, file) : file.read(bytes);
         if (!ok) {
-          report(Severity::error, "ERR_FILE_READ", "Compute_MIPmap()",
+          report(Severity::error, "ERR_FILE_READ", running_command(),
                  level_packed ? "MIPmap RLE data" : "MIPmap data", *image.cache_path);
           return false;
         }
@@ -198,13 +198,12 @@ bool read_mip_file(TextureImage &image, const std::string &image_path) {
   if (!header) return false;
   if (header->width != image.width || header->height != image.height ||
       header->channels != image.channels) {
-    report(Severity::warning, "ERR_MIP_REZ", "Read_MIPmap_Header()", *image.cache_path,
-           image.file_name);
+    report(Severity::warning, "ERR_MIP_REZ", running_command(), *image.cache_path, image.file_name);
     return false;
   }
   if (!allocate_lower_levels(image)) return false;
   if (!g_scene->quiet) {
-    report(Severity::info, "INFO_TXTR_LOAD_MIPMAP", "Compute_MIPmap()",
+    report(Severity::info, "INFO_TXTR_LOAD_MIPMAP", running_command(),
            image.channels * texels_down_from(image.top_level), image.channels, *image.cache_path);
   }
   if (!read_levels(*file, image, header->packed)) return false;
@@ -213,23 +212,23 @@ bool read_mip_file(TextureImage &image, const std::string &image_path) {
 }
 
 void write_mip_file(const TextureImage &image) {
-  constexpr char kCaller[] = "Compute_MIPmap()";
+  const char *const caller = running_command();
   const SceneOptions &options = g_scene->opt;
   const std::string name = base_name(image) + ".mip";
   std::string path;
   File file = open_file(name, "wb", options.confirm_overwrites, "QX_SEARCHPATH_MAPS", &path);
   if (!file) {
-    report(Severity::error, "OUTERR_FILE_OPEN_WRITE", kCaller, "MIPmap pyramid", name);
+    report(Severity::error, "OUTERR_FILE_OPEN_WRITE", caller, "MIPmap pyramid", name);
     return;
   }
-  if (!g_scene->quiet) report(Severity::info, "INFO_TXTR_MIP_SAVE", kCaller, path);
+  if (!g_scene->quiet) report(Severity::info, "INFO_TXTR_MIP_SAVE", caller, path);
   ByteWriter writer(file.get());
   write_header(writer, image, options.compress_mipmaps);
   write_levels(writer, image, options.compress_mipmaps);
   const bool closed = close_written_file(std::move(file));
   if (writer.ok() && closed) return;
   std::remove(path.c_str());
-  report(Severity::error, "OUTERR_FILE_WRITE", kCaller, "MIPmap data", path);
+  report(Severity::error, "OUTERR_FILE_WRITE", caller, "MIPmap data", path);
 }
 
 }  // namespace qv

@@ -8,7 +8,6 @@
 #include <utility>
 
 #include "core/maths.h"
-#include "core/scene_state.h"
 #include "materials/lane_maths.h"
 
 namespace qv {

@@ -49,9 +49,11 @@ int face_of(const QdVector &d) {
   return d.x > 0 ? kRight : kLeft;
 }
 
-/// Below 1, so that it stays in the picture.
+/// The last place that is still in a picture.
+constexpr float kLast = 0.999999f;
+
 float face_coordinate(const QdVector &place, const QdVector &axis) {
-  return std::clamp(dot(place, axis) + kHalf, 0.0f, 0.999999f);
+  return std::clamp(dot(place, axis) + kHalf, 0.0f, kLast);
 }
 
 /// A footprint as it lies on the faces of the cube.
@@ -167,7 +169,6 @@ LANE_FUNCTION FaceShares shares_on(int face, const PixelCorners &directions) {
     v[i] = along(directions[i], kFaceAxes[face].v) * scale + kHalf;
   }
   const CornerRange across(u), up(v);
-  constexpr float kLast = 0.999999f;  // below 1, so that it stays in the picture
   return {at_most(across.mean, kLast), at_most(up.mean, kLast), greater(across.size, up.size),
           lanes(1)};
 }
@@ -295,6 +296,8 @@ std::optional<SphereMap> SphereMap::make(const SphereMapSettings &map) {
   SphereMap result;
   result.map_ = &map;
   result.image_ = *image;
+  // Next to a pole there is nothing of the other one.
+  if (map.v_offset == 0 && map.v_scale == 1) result.image_.wrap_v = false;
   return result;
 }
 
@@ -303,7 +306,7 @@ VECTORISED void SphereMap::sample(const PixelCorners &directions, const Mask &ac
   std::array<Lanes, 4> u, v;
   for (int i = 0; i < 4; ++i) {
     u[i] = longitude(directions[i]);
-    v[i] = (directions[i].y + 1) * 0.5f;
+    v[i] = at_most((directions[i].y + 1) * 0.5f, kLast);
   }
   close_seam(u);
   for (int i = 0; i < 4; ++i) {

@@ -11,7 +11,6 @@
 namespace qv {
 namespace {
 
-constexpr char kCaller[] = "QV_Read_BDF_Texture()";
 constexpr char kDefaultTexture[] = "default";
 
 enum : uint16_t {
@@ -234,7 +233,7 @@ class TextureReader {
     settings_.pattern.code = proc_texture_code_from_name(name);
     names_pattern_ = true;
     if (settings_.pattern.code) return;
-    report(Severity::error, "ERR_BDF_BADPROCTXTR", kCaller, name, name_);
+    report(Severity::error, "ERR_BDF_BADPROCTXTR", running_command(), name, name_);
     file_.fail();
   }
 
@@ -262,7 +261,7 @@ void write_bdf_textures(BdfWriter &file, const BdfSelection &selection) {
 
 bool read_bdf_texture(BdfReader &file, const BdfSelection &selection) {
   TextureReader reader(file, selection);
-  const bool read = file.read_block(kCaller, kTextureBlock,
+  const bool read = file.read_block(running_command(), kTextureBlock,
                                     [&](uint16_t opcode) { return reader.read_packet(opcode); });
   if (read) reader.finish();
   return read;

@@ -16,8 +16,6 @@
 namespace qv {
 namespace {
 
-constexpr char kCaller[] = "Load_Texture_Image()";
-
 TexelBlock allocate_texels(size_t count) {
   const size_t bytes = count * sizeof(Texel);
   void *block = bytes >= kLargeBlock ? allocate_large(bytes) : ::operator new(bytes, std::nothrow);
@@ -28,8 +26,8 @@ TexelBlock allocate_texels(size_t count) {
 bool allocate_top_level(TextureImage &image) {
   const size_t texels = texels_of_level(image.top_level);
   if (!g_scene->quiet && !image.in_memory) {
-    report(Severity::info, "INFO_MIPMAP_ALLOC", "Allocate_MainLevelMipmapImageMemory()",
-           texels * sizeof(Texel), image.channels);
+    report(Severity::info, "INFO_MIPMAP_ALLOC", running_command(), texels * sizeof(Texel),
+           image.channels);
   }
   image.top = allocate_texels(texels);
   image.lowest_level = image.top_level;
@@ -108,11 +106,12 @@ bool read_header(TextureImage &image, ImageSource &source) {
       return false;
     case ImageSource::Opened::not_found:
       if (adopt_mip_header(image)) break;
-      report(Severity::error, "ERR_FILE_OPEN_READ", kCaller, "texture image", image.file_name);
+      report(Severity::error, "ERR_FILE_OPEN_READ", running_command(), "texture image",
+             image.file_name);
       return false;
     case ImageSource::Opened::yes:
       if (source.info().channels == 2) {
-        report(Severity::error, "ERR_TXTR_2CHAN", kCaller);
+        report(Severity::error, "ERR_TXTR_2CHAN", running_command());
         return false;
       }
       image.width = source.info().width;
@@ -121,7 +120,7 @@ bool read_header(TextureImage &image, ImageSource &source) {
   }
   const int side = std::max(image.width, image.height);
   if (side > kMaxTextureSide) {
-    report(Severity::error, "ERR_TXTR_LEVELS", kCaller, source.path(), kMaxTextureSide);
+    report(Severity::error, "ERR_TXTR_LEVELS", running_command(), source.path(), kMaxTextureSide);
     return false;
   }
   image.top_level = image.lowest_level = std::bit_width(static_cast<unsigned>(side - 1));
@@ -167,13 +166,15 @@ bool read_pixels(TextureImage &image, ImageSource &source) {
 
 bool decode(TextureImage &image, ImageSource &source) {
   if (!source.is_open()) {
-    report(Severity::error, "ERR_FILE_OPEN_READ", kCaller, "texture image", image.file_name);
+    report(Severity::error, "ERR_FILE_OPEN_READ", running_command(), "texture image",
+           image.file_name);
     return false;
   }
   if (!g_scene->quiet) {
     std::error_code error;
     const auto bytes = std::filesystem::file_size(source.path(), error);
-    report(Severity::info, "INFO_TXTR_LD_IMG", kCaller, error ? 0 : bytes, image.file_name);
+    report(Severity::info, "INFO_TXTR_LD_IMG", running_command(), error ? 0 : bytes,
+           image.file_name);
   }
   if (!read_pixels(image, source)) return false;
   expand_alpha_channel(image);
@@ -190,7 +191,7 @@ bool load(TextureImage &image) {
   ImageSource source;
   if (!read_header(image, source)) return false;
   if (!allocate_top_level(image)) {
-    report(Severity::error, "ERR_TXTR_MIP_MEM", kCaller, source.path());
+    report(Severity::error, "ERR_TXTR_MIP_MEM", running_command(), source.path());
     return false;
   }
   const bool cached =
@@ -256,7 +257,7 @@ bool allocate_lower_levels(TextureImage &image) {
   if (image.below || image.top_level == 0) return true;
   image.below = allocate_texels(texels_down_from(image.top_level - 1));
   if (image.below) return true;
-  report(Severity::error, "ERR_TXTR_MIP_MEM", "Compute_MIPmap()", image.file_name);
+  report(Severity::error, "ERR_TXTR_MIP_MEM", running_command(), image.file_name);
   image.mip_failed = true;
   return false;
 }
@@ -270,7 +271,7 @@ void compute_mipmap(TextureImage &image, int level) {
     return;
 
   if (!g_scene->quiet) {
-    report(Severity::info, "INFO_COMPUTE_MIPMAP", "Compute_MIPmap()", level, image.lowest_level - 1,
+    report(Severity::info, "INFO_COMPUTE_MIPMAP", running_command(), level, image.lowest_level - 1,
            image.channels);
   }
   while (image.lowest_level > level) {

@@ -100,7 +100,7 @@ bool same_pattern(const PatternParams &a, const PatternParams &b) {
 
 void print_mapping(const ImageMapping &mapping) {
   if (!mapping.image) {
-    report(Severity::fatal, "FATAL_NO_VALID2DIMG", "print_texture_params()");
+    report(Severity::fatal, "FATAL_NO_VALID2DIMG", running_command());
     return;
   }
   TextureImage &image = *mapping.image;

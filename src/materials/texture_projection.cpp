@@ -72,18 +72,20 @@ void unwrap_seam(std::span<QdVector> uv) {
 
 // --- polygons that a plane sees edge-on ----------------------------------------------------------
 
-struct Spread {
-  bool flat = true;   ///< all values are the same
-  float largest = 0;  ///< difference to the last one
-};
+constexpr float kFlat = 1e-5f;
 
-Spread spread_of(std::span<const QdVector> uv, float QdVector::*axis) {
-  Spread spread;
+bool is_flat(std::span<const QdVector> uv, float QdVector::*axis) {
+  return std::ranges::none_of(
+      uv, [&](const QdVector &value) { return std::abs(value.*axis - uv.back().*axis) > kFlat; });
+}
+
+/// The largest difference to the last value, 0 where all are flat.
+float width_of(std::span<const QdVector> uv, float QdVector::*axis) {
+  float width = 0;
   for (const QdVector &value : uv) {
-    const float difference = std::abs(value.*axis - uv.back().*axis);
-    if (difference > 1e-5f) spread = {false, std::max(spread.largest, difference)};
+    width = std::max(width, std::abs(value.*axis - uv.back().*axis));
   }
-  return spread;
+  return width > kFlat ? width : 0;
 }
 
 /// Lays a flat coordinate across the polygon, as wide as the other one.
@@ -96,9 +98,11 @@ void widen(std::span<QdVector> uv, float QdVector::*axis, float QdVector::*other
 
 void widen_flat(std::span<QdVector> uv) {
   if (uv.size() < 2) return;
-  const Spread u = spread_of(uv, &QdVector::x), v = spread_of(uv, &QdVector::y);
-  if (u.flat) widen(uv, &QdVector::x, &QdVector::y, v.largest);
-  if (v.flat) widen(uv, &QdVector::y, &QdVector::x, u.largest);
+  const bool flat_u = is_flat(uv, &QdVector::x), flat_v = is_flat(uv, &QdVector::y);
+  if (!flat_u && !flat_v) return;
+  const float width = width_of(uv, &QdVector::x), height = width_of(uv, &QdVector::y);
+  if (flat_u) widen(uv, &QdVector::x, &QdVector::y, height);
+  if (flat_v) widen(uv, &QdVector::y, &QdVector::x, width);
 }
 
 }  // namespace
@@ -168,7 +172,8 @@ TextureProjector::Axes TextureProjector::box_face(const QvPipePoly &poly) const 
   return {origin + to_u, -u, v, w, u_length, v_length, w_length};
 }
 
-TextureProjector::Projected TextureProjector::on_plane(const Axes &axes, const QdVector &place) {
+inline TextureProjector::Projected TextureProjector::on_plane(const Axes &axes,
+                                                              const QdVector &place) {
   return {dot(place, axes.u) / axes.u_length, dot(place, axes.v) / axes.v_length, axes.u, axes.v};
 }
 
@@ -192,24 +197,29 @@ TextureProjector::Projected TextureProjector::on_cylinder(const Axes &axes, cons
 }
 
 void TextureProjector::project(QvPipePoly &poly, bool tangents) const {
-  const bool is_round = model_ == tok::SPHERICAL || model_ == tok::CYLINDRICAL;
-  const auto project = model_ == tok::SPHERICAL     ? on_sphere
-                       : model_ == tok::CYLINDRICAL ? on_cylinder
-                                                    : on_plane;
-  const Axes axes = model_ == tok::BOX ? box_face(poly) : axes_;
   const std::span<QdVector> uv(poly.texcoords, poly.num_vertices);
-  for (size_t i = 0; i < uv.size(); ++i) {
-    const QdVector place = xyz(transform_point(poly.vertices[i], to_space_)) - axes.origin;
-    const Projected projected = project(axes, place);
-    uv[i].x = projected.u;
-    uv[i].y = projected.v;
-    if (!tangents) continue;
-    poly.tangents_u[i] = vector_to_point(projected.tangent_u);
-    poly.tangents_v[i] = vector_to_point(projected.tangent_v);
-  }
-  if (is_round) {
+  const Axes axes = model_ == tok::BOX ? box_face(poly) : axes_;
+  const auto place_all = [&](auto project) {
+    for (size_t i = 0; i < uv.size(); ++i) {
+      const QdVector place = xyz(transform_point(poly.vertices[i], to_space_)) - axes.origin;
+      const Projected projected = project(axes, place);
+      uv[i].x = projected.u;
+      uv[i].y = projected.v;
+      if (!tangents) continue;
+      // They are directions of growth, which go back to the vertices' space as normals do.
+      poly.tangents_u[i] = vector_to_point(transform_vector(projected.tangent_u, to_space_));
+      poly.tangents_v[i] = vector_to_point(transform_vector(projected.tangent_v, to_space_));
+    }
+  };
+  // The functions are told apart by their types, so that each loop has its own inside.
+  if (model_ == tok::SPHERICAL) {
+    place_all([](auto &...p) { return on_sphere(p...); });
+    unwrap_seam(uv);
+  } else if (model_ == tok::CYLINDRICAL) {
+    place_all([](auto &...p) { return on_cylinder(p...); });
     unwrap_seam(uv);
   } else {
+    place_all([](auto &...p) { return on_plane(p...); });
     widen_flat(uv);
   }
   poly.has_uv = 1;

@@ -67,19 +67,37 @@ LANE_FUNCTION AxisTexels texels_around(Lanes place, int edge, int first, int las
 
 // --- one level -----------------------------------------------------------------------------------
 
-LANE_FUNCTION Mask texels_at(const TextureSampler::Level &level, Mask row, Mask column) {
-  const Mask places = row * level.edge + column;
+LANE_FUNCTION Mask texels_at(const TextureSampler::Level &level, Mask places) {
   Mask texels;
   for (int i = 0; i < kLanes; ++i) texels[i] = static_cast<int32_t>(level.texels[places[i]]);
   return texels;
 }
 
+/// The near and the far texel of a row.
+struct RowTexels {
+  Mask near, far;
+
+  LANE_FUNCTION RowTexels(const TextureSampler::Level &level, Mask row, const AxisTexels &column) {
+    const Mask start = row * level.edge, step = column.far - column.near;
+    if (any((step != 1) & (step != -1))) {  // at the window's border
+      near = texels_at(level, start + column.near);
+      far = texels_at(level, start + column.far);
+      return;
+    }
+    const Mask places = start + (step > 0 ? column.near : column.far);
+    Mask left, right;
+    for (int i = 0; i < kLanes; ++i) {
+      const Texel *texel = level.texels + places[i];
+      left[i] = static_cast<int32_t>(texel[0]);
+      right[i] = static_cast<int32_t>(texel[1]);
+    }
+    near = step > 0 ? left : right;
+    far = step > 0 ? right : left;
+  }
+};
+
 LANE_FUNCTION Lanes channel(Mask texels, int shift) {
   return to_float(texels >> shift & 255);
-}
-
-LANE_FUNCTION LaneColour colours_of(Mask texels) {
-  return {channel(texels, 0), channel(texels, 8), channel(texels, 16), channel(texels, 24)};
 }
 
 LANE_FUNCTION LaneColour operator*(const LaneColour &c, Lanes s) {
@@ -89,21 +107,26 @@ LANE_FUNCTION LaneColour operator+(const LaneColour &a, const LaneColour &b) {
   return {a.r + b.r, a.g + b.g, a.b + b.b, a.a + b.a};
 }
 
-/// Channels from 0 to 255, at places of the whole square.
+/// Channels from 0 to 255, at places of the whole square. The alpha counts only if there is one.
 LANE_FUNCTION LaneColour sample_level(const TextureSampler &sampler, int number, Lanes u, Lanes v) {
   const TextureSampler::Level &level = sampler.levels[number];
   const AxisTexels column =
       texels_around(u, level.edge, level.first_column, level.last_column, sampler.wrap_u);
   const AxisTexels row =
       texels_around(v, level.edge, level.first_row, level.last_row, sampler.wrap_v);
-  if (sampler.pointwise) return colours_of(texels_at(level, row.near, column.near));
-
+  if (sampler.pointwise) {
+    const Mask texels = texels_at(level, row.near * level.edge + column.near);
+    return {channel(texels, 0), channel(texels, 8), channel(texels, 16), channel(texels, 24)};
+  }
+  const RowTexels near(level, row.near, column), far(level, row.far, column);
   const Lanes near_u = column.near_weight, far_u = 1 - near_u;
   const Lanes near_v = row.near_weight, far_v = 1 - near_v;
-  return colours_of(texels_at(level, row.near, column.near)) * (near_u * near_v) +
-         colours_of(texels_at(level, row.far, column.near)) * (near_u * far_v) +
-         colours_of(texels_at(level, row.near, column.far)) * (far_u * near_v) +
-         colours_of(texels_at(level, row.far, column.far)) * (far_u * far_v);
+  const Lanes weights[] = {near_u * near_v, near_u * far_v, far_u * near_v, far_u * far_v};
+  const auto blended = [&](int shift) __attribute__((always_inline)) {
+    return channel(near.near, shift) * weights[0] + channel(far.near, shift) * weights[1] +
+           channel(near.far, shift) * weights[2] + channel(far.far, shift) * weights[3];
+  };
+  return {blended(0), blended(8), blended(16), sampler.has_alpha ? blended(24) : Lanes{}};
 }
 
 // --- between levels ------------------------------------------------------------------------------

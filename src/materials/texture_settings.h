@@ -25,9 +25,9 @@ void alpha_settings(auto &s, auto &alpha) {
 
 void pattern_settings(auto &s, auto &texture) {
   auto &pattern = texture.pattern;
-  s.colour(kw_color1, pattern.colour1);
-  s.colour(kw_color2, pattern.colour2);
-  s.colour(kw_color3, pattern.colour3);
+  s.tint(kw_color1, pattern.colour1);
+  s.tint(kw_color2, pattern.colour2);
+  s.tint(kw_color3, pattern.colour3);
   s.nonneg(kw_frequency, pattern.frequency);
   s.nonneg(kw_turbscale, pattern.turbulence);
   int index = 0;

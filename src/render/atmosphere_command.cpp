@@ -56,7 +56,7 @@ struct AtmosphereInquiry : SettingInquiry {
 void fog_settings(auto &s, auto &fog) {
   s.flag(kw_enabled, fog.enabled);
   s.fog_type(kw_fogtype, fog.type);
-  s.colour(kw_color, fog.colour);
+  s.tint(kw_color, fog.colour);
   s.nonneg(kw_neardistance, fog.near_distance);
   s.nonneg(kw_fardistance, fog.far_distance);
   s.unit(kw_nearblend, fog.near_blend);
@@ -69,7 +69,7 @@ void fog_settings(auto &s, auto &fog) {
 
 void mist_settings(auto &s, auto &mist) {
   s.flag(kw_enabled, mist.enabled);
-  s.colour(kw_color, mist.colour);
+  s.tint(kw_color, mist.colour);
   s.real(kw_basealtitude, mist.base_altitude);
   s.divisor(kw_thickness, mist.thickness, mist.inverse_thickness, "ERR_MIST_THICK");
   s.divisor(kw_distance, mist.distance, mist.inverse_distance, "ERR_MIST_DIST");

@@ -91,8 +91,7 @@ bool write_cube_map_files(std::string_view instance_name, std::string_view file_
     if (image) saved = save_picture(*image, folder + name);
   }
   if (close_written_file(std::move(file))) return saved;
-  report(Severity::error, "OUTERR_FILE_WRITE", "write_cubical_envmap_files()", "list of images",
-         list);
+  report(Severity::error, "OUTERR_FILE_WRITE", running_command(), "list of images", list);
   return false;
 }
 

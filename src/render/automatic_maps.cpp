@@ -114,10 +114,40 @@ std::function<bool(const Instance &)> leave_out(const Instance &wearer,
   };
 }
 
+/// What a camera sees.
+class Sight {
+ public:
+  /// False after a report when it sees nothing.
+  bool look_through(const PlacedCamera &camera, const ImageSize &size,
+                    const MirrorPlane *mirror = nullptr) {
+    if (!view_.look_through(camera, size, Follow::path, mirror)) return false;
+    volume_.set_window(camera.settings, size);
+    if (mirror) volume_.add_mirror(*mirror, view_);
+    return true;
+  }
+  bool shows(const BoundingBox &box, const QdMatrix &to_world = kIdentity) const {
+    return volume_.place_of(box, matrix_multiply(to_world, view_.world_to_eye)) != Inside::outside;
+  }
+
+ private:
+  View view_;
+  ViewVolume volume_;
+};
+
 /// An instance that has surroundings.
 struct Wearer {
   QdMatrix to_world;
-  BoundingBox box;  ///< of its object
+  BoundingBox box;           ///< of its object
+  BoundingBox surroundings;  ///< in the world
+
+  /// True when they are in the picture that is asked for.
+  bool would_show(const PassRequest &request) const {
+    const PlacedCamera camera("", *request.camera, request.follow);
+    Sight sight;
+    return sight.look_through(camera, SizeRules(request.options, camera.settings).decide(),
+                              request.mirror ? &*request.mirror : nullptr) &&
+           sight.shows(surroundings);
+  }
 };
 
 /// Nothing when there is nothing to see, or when it has no box; only that is a failure.
@@ -125,10 +155,12 @@ std::optional<Wearer> find_wearer(const Instance &instance, const std::vector<In
                                   bool &has_box) {
   has_box = true;
   Wearer wearer;
-  if (!instance.shows_geometry() || !get_instance_world_matrix(instance, wearer.to_world) ||
-      !worldspace_extents(false, leave_out(instance, disabled))) {
+  if (!instance.shows_geometry() || !get_instance_world_matrix(instance, wearer.to_world)) {
     return {};
   }
+  const auto surroundings = worldspace_extents(false, leave_out(instance, disabled));
+  if (!surroundings) return {};
+  wearer.surroundings = *surroundings;
   const std::optional<BoundingBox> box = object_bounds(*instance.master);
   has_box = box.has_value();
   if (!has_box) return {};
@@ -213,28 +245,6 @@ Consent ask_for_maps() {
   }
 }
 
-/// What the scene's camera sees.
-class UserView {
- public:
-  /// False after a report when it sees nothing.
-  bool look() {
-    const PlacedCamera camera(*g_scene->active_camera, Follow::path);
-    const ImageSize size = SizeRules::of_scene().decide();
-    if (!view_.look_through(camera, size, Follow::path)) return false;
-    volume_.set_window(camera.settings, size);
-    return true;
-  }
-  bool shows(const Instance &instance, const QdMatrix &to_world) const {
-    const std::optional<BoundingBox> box = object_bounds(*instance.master);
-    return !box ||
-           volume_.place_of(*box, matrix_multiply(to_world, view_.world_to_eye)) != Inside::outside;
-  }
-
- private:
-  View view_;
-  ViewVolume volume_;
-};
-
 /// Renders each map that a surface asks for once.
 class MapsPass {
  public:
@@ -250,7 +260,8 @@ class MapsPass {
 
   /// Answers the number of instances that got maps.
   int run() {
-    if (!view_.look()) return 0;
+    const PlacedCamera camera(*g_scene->active_camera, Follow::path);
+    if (!sight_.look_through(camera, SizeRules::of_scene().decide())) return 0;
     for (const Surface &surface : g_scene->surfaces) {
       const auto wants = [](const auto &map) {
         return map && map->enabled && map->automatic && map->reflection > 1e-6f;
@@ -290,7 +301,8 @@ class MapsPass {
   void make_maps(Instance &instance, Place &place, bool cube, bool mirror,
                  const std::optional<MirrorPlane> &plane) {
     const bool counted = place.has_cube || place.has_mirror;
-    const bool is_seen = view_.shows(instance, place.to_world);
+    const std::optional<BoundingBox> box = object_bounds(*instance.master);
+    const bool is_seen = !box || sight_.shows(*box, place.to_world);
     if (cube && !place.has_cube && !(is_first_ && instance.auto_cube_map.faces)) {
       place.has_cube = !is_seen || render_auto_cube_map(instance);
     }
@@ -303,7 +315,7 @@ class MapsPass {
   const bool is_first_;
   bool started_ = false;
   int made_ = 0;
-  UserView view_;
+  Sight sight_;                                         ///< of the scene's camera
   std::unordered_map<const Instance *, Place> places_;  ///< of the instances to be seen
 };
 
@@ -340,16 +352,16 @@ bool render_auto_cube_map(Instance &instance) {
   for (int i = 0; i < kFaces; ++i) {
     std::optional<Camera::Settings> camera = face_camera(kFaceDirections[i], centre, box);
     if (!camera) continue;
+    camera->resolution_override_x = camera->resolution_override_y = settings.image_resolution;
+    PassRequest request = {.options = map_options(settings),
+                           .camera = camera,
+                           .leaves_out = leave_out(instance, map.disabled_instances)};
+    if (!wearer->would_show(request)) continue;
     report(Severity::info, "ERR_AUTO_ENVMAP_GEN", kCaller, i + 1, instance.name);
     TextureImageRef image = make_texture_image("dummycub.tif", level, 3);
     if (!image) report(Severity::fatal, "ERR_AUTO_ENVMAP_IMAGEMEM", kCaller, i + 1);
-    camera->resolution_override_x = camera->resolution_override_y = settings.image_resolution;
-    const bool rendered =
-        render_pass({.options = map_options(settings),
-                     .camera = camera,
-                     .target = std::make_unique<MapTarget>(g_pictures[i], std::move(image)),
-                     .leaves_out = leave_out(instance, map.disabled_instances)});
-    if (!rendered) return false;
+    request.target = std::make_unique<MapTarget>(g_pictures[i], std::move(image));
+    if (!render_pass(std::move(request))) return false;
   }
   if (std::ranges::none_of(g_pictures, [](const auto &image) { return image != nullptr; })) {
     return true;
@@ -373,18 +385,21 @@ bool render_auto_reflect_map(Instance &instance, const std::optional<MirrorPlane
 
   AutoMapSettings &settings = map.use_global_values ? g_scene->opt.auto_reflect_map : map.settings;
   const int level = round_resolution(settings);
+  Camera::Settings camera = mirror_camera();
+  camera.resolution_override_x = camera.resolution_override_y = settings.image_resolution;
+  PassRequest request = {
+      .options = map_options(settings),
+      .camera = camera,
+      .mirror = transform_plane(mirror.value_or(thinnest_plane(wearer->box)), wearer->to_world),
+      .leaves_out = leave_out(instance, map.disabled_instances)};
+  if (!wearer->would_show(request)) return true;
+
   const MapUnderWay map_under_way;
   report(Severity::info, "ERR_AUTO_REFLECT_GEN", kCaller, instance.name);
   TextureImageRef image = make_texture_image("dummyref.tif", level, 3);
   if (!image) report(Severity::fatal, "ERR_AUTO_REFLECTMAP_IMAGEMEM", kCaller);
-  Camera::Settings camera = mirror_camera();
-  camera.resolution_override_x = camera.resolution_override_y = settings.image_resolution;
-  const bool rendered = render_pass(
-      {.options = map_options(settings),
-       .camera = camera,
-       .target = std::make_unique<MapTarget>(g_pictures[0], std::move(image)),
-       .mirror = transform_plane(mirror.value_or(thinnest_plane(wearer->box)), wearer->to_world),
-       .leaves_out = leave_out(instance, map.disabled_instances)});
+  request.target = std::make_unique<MapTarget>(g_pictures[0], std::move(image));
+  const bool rendered = render_pass(std::move(request));
   if (g_pictures[0]) map.picture = map_image(std::move(g_pictures[0]));
   return rendered;
 }

@@ -94,6 +94,7 @@ class Background::TexturedSurface {
     footprint.tangent_v = lanes(QdVector{0, 1, 0});
     SampleLanes samples = {};
     samples.values = {surface_, lanes(surface_.colour)};
+    samples.values.face_opacity = lanes(1);
     samples.point = {(u - 0.5f) * width_, (v - 0.5f) * height_, lanes(distance_)};
     samples.normal = samples.face_normal = lanes(QdVector{0, 0, -1});
     layers_.apply(footprint, Mask{} - 1, samples);

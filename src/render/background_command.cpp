@@ -11,18 +11,18 @@ namespace {
 using Background = SceneOptions::Background;
 
 void gradient_settings(auto &s, auto &background) {
-  s.colour(kw_color1, background.top);
-  s.colour(kw_color2, background.top_horizon);
-  s.colour(kw_color3, background.bottom_horizon);
-  s.colour(kw_color4, background.bottom);
+  s.tint(kw_color1, background.top);
+  s.tint(kw_color2, background.top_horizon);
+  s.tint(kw_color3, background.bottom_horizon);
+  s.tint(kw_color4, background.bottom);
   s.enabled(kw_horiztop, background.top_horizon_enabled);
   s.enabled(kw_horizbot, background.bottom_horizon_enabled);
   s.unit(kw_horizpos, background.horizon);
 }
 
 void pattern_settings(auto &s, auto &background) {
-  s.colour(kw_color1, background.pattern_colour1);
-  s.colour(kw_color2, background.pattern_colour2);
+  s.tint(kw_color1, background.pattern_colour1);
+  s.tint(kw_color2, background.pattern_colour2);
   s.nonneg(kw_xrepeat, background.x_repeat);
   s.nonneg(kw_yrepeat, background.y_repeat);
 }
@@ -77,7 +77,7 @@ bool set_schemes(Args &args, Background &background) {
     switch (scheme) {
       case tok::COLOUR: {
         if (Args::is_marker(args.peek())) return true;
-        const auto list = [&](auto &s) { s.colour(kw_color, background.colour); };
+        const auto list = [&](auto &s) { s.tint(kw_color, background.colour); };
         ok = visit_setting<SettingParser>(args, kw_color, list) == true;
         if (ok) update_background_type(scheme);
         break;

@@ -1,5 +1,7 @@
 #include "render/background_scheme.h"
 
+#include <utility>
+
 #include "core/report.h"
 #include "materials/textures.h"
 #include "scene/scene.h"
@@ -18,12 +20,11 @@ void update_background_type(Code scheme, std::string_view name) {
   } else {
     background.surface = nullptr;
   }
-  if (scheme == tok::COLOURMAP) {
-    background.colour_map = find_or_load_colormap(name, background.colour_map);
-    if (!background.colour_map) scheme = tok::COLOUR;
-  } else {
-    find_or_load_colormap("none", std::exchange(background.colour_map, nullptr));
-  }
+  // The old map leaves the scene only when nothing here holds it any longer.
+  ColourMapRef old_map = std::exchange(background.colour_map, nullptr);
+  const std::string_view map_name = scheme == tok::COLOURMAP ? name : "none";
+  background.colour_map = find_or_load_colormap(map_name, std::move(old_map));
+  if (scheme == tok::COLOURMAP && !background.colour_map) scheme = tok::COLOUR;
   background.scheme = scheme;
 }
 

@@ -21,8 +21,4 @@ void eyetrans(Camera &camera, float distance, Follow follow, Code direction);
 /// sets the view up.
 void eyerot(Camera &camera, float angle, Follow follow, Code direction, const QdVector *pivot);
 
-/// Gives the active camera eye vectors of world space.
-void eye_to_world(Follow follow, const QdVector &look_from, const QdVector &look_at,
-                  const QdVector &look_up);
-
 }  // namespace qv

@@ -144,20 +144,4 @@ bool View::look_through(const PlacedCamera &camera, const ImageSize &image, Foll
   return true;
 }
 
-void eye_to_world(Follow follow, const QdVector &look_from, const QdVector &look_at,
-                  const QdVector &look_up) {
-  Camera::Settings &camera = g_scene->active_camera->settings;
-  QdMatrix matrix = kIdentity, inverse;
-  QdVector up = look_up;
-  if (camera.attached_instance) {
-    matrix = carrier_matrix(*camera.attached_instance, follow, "eye_to_world()");
-    up = with_unit_length(transform_vector(look_up, matrix));
-  }
-  if (!matrix_invert(matrix, inverse)) return;
-  camera.look_from = transform_position(look_from, inverse);
-  camera.look_at = transform_position(look_at, inverse);
-  camera.look_up = up;
-  for (QdVector *v : {&camera.look_from, &camera.look_at, &camera.look_up}) vector_snap_zero(*v);
-}
-
 }  // namespace qv

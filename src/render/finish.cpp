@@ -50,7 +50,7 @@ std::unique_ptr<Finish> Finishes::make(const Key &key) const {
                       .eye_to_primitive = &primitive.from_eye},
         TextureLayers::Use{.images = (key.texture_kinds & kImageTextures) != 0,
                            .patterns = (key.texture_kinds & kPatternTextures) != 0,
-                           .opacity = pass_.options.transparency,
+                           .opacity = pass_.options.transparency || casts_only,
                            .opacity_only = casts_only});
     if (finish->textures->empty() || (casts_only && !finish->textures->has_images())) {
       finish->textures.reset();

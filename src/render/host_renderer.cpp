@@ -53,7 +53,7 @@ bool HostRenderer::open() {
 void HostRenderer::initialize() {
   request_.pass_number = 1;
   describe_view();
-  send(QV_UDR_INITIALIZE);
+  if (pass_.options.display_mode != tok::POLYFILE) send(QV_UDR_INITIALIZE);
 }
 
 void HostRenderer::instance(const Instance &instance) {

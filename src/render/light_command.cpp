@@ -1,4 +1,6 @@
 // Qv_Light.
+#include <algorithm>
+
 #include "core/args.h"
 #include "core/choices.h"
 #include "core/colour.h"
@@ -94,6 +96,11 @@ void Qv_Light(const char *name, ...) {
 
   // An existing light changes group by group; a new one joins the scene when its list was good.
   Light *existing = g_scene->lights.find(name);
+  // A render may be making the light's shadow maps, or looking them up.
+  if (existing && std::ranges::any_of(existing->shadow_maps, &ShadowMap::enabled) &&
+      refused_during_render(args.caller())) {
+    return;
+  }
   Light prepared(name);
   Light &light = existing ? *existing : prepared;
   bool distance_given = false;

@@ -12,9 +12,9 @@ void shadow_map_settings(auto &s, auto &map) {
   s.nonneg(kw_bias0, map.bias0);
   s.nonneg(kw_bias1, map.bias1);
   s.code(kw_cullingoverride, kCullings, map.culling_override);
-  s.samples(kw_minsamples, map.min_samples);
+  s.count(kw_minsamples, map.min_samples, 0);
   s.nonneg(kw_minsize, map.min_size);
-  s.samples(kw_numsamples, map.samples);
+  s.count(kw_numsamples, map.samples, 0);
   s.nonneg(kw_resfactor, map.res_factor);
   s.count(kw_shadowmapsize, map.resolution, 1);
 }

@@ -45,7 +45,7 @@ void draw_pixels(const SceneOptions &opt, OutputDriver &driver, const QvPolyline
   const int dash = opt.dashed_lines ? opt.pixels_per_dash : 0;
   const auto plot = [&](QvDevicePoint p) {
     if (call_driver(driver, driver.record.setpixel, p.x, p.y, 1, 0)) return;
-    report(Severity::fatal, "OUTERR_OD_SETPIX", "draw_line_2d()", p.x, p.y,
+    report(Severity::fatal, "OUTERR_OD_SETPIX", running_command(), p.x, p.y,
            driver.record.description, driver.name.c_str());
   };
   for (int i = 1; i < line.count; ++i) {

@@ -37,6 +37,7 @@ struct ScreenPolygon {
   const PrimitivePlace &place;
   const Finish *finish;  ///< null for none
   const FacePlane &plane;
+  bool shows_back = false;  ///< the vertex normals point away from the side that is seen
 };
 
 // attribute_flags of a polygon: what the method has to carry per vertex

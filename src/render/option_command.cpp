@@ -25,6 +25,10 @@ struct OptionParser : SettingParser {
     });
   }
 
+  void culling(Keyword entry, Code &value) {
+    code(entry, Choices(kCullings).subspan(1), value);  // without `disabled`
+  }
+
   void render_level(Keyword entry, SceneOptions &o) {
     at(entry, [&] {
       Code method;

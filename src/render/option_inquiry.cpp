@@ -20,6 +20,9 @@ struct OptionInquiry : SettingInquiry {
     });
   }
 
+  /// A scene file may hold `disabled` too.
+  void culling(Keyword entry, Code value) { code(entry, kCullings, value); }
+
   void render_level(Keyword entry, const SceneOptions &o) {
     at(entry, [&] {
       QdToken *method = args.next_output_pointer<QdToken>();

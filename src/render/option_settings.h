@@ -64,7 +64,7 @@ void custom_renderer_settings(auto &s, auto &custom) {
 /// Normals or tangents that are drawn.
 void shown_vectors_settings(auto &s, auto &enabled, auto &colour) {
   s.flag(kw_enabled, enabled);
-  s.colour(kw_color, colour);
+  s.tint(kw_color, colour);
 }
 
 void option_settings(auto &s, auto &scene) {
@@ -84,7 +84,7 @@ void option_settings(auto &s, auto &scene) {
     c.enabled(kw_shadowmaps, o.confirm_shadowmaps);
     c.enabled(kw_autoreflectmaps, o.confirm_autoreflectmaps);
   });
-  s.code(kw_culling, Choices(kCullings).subspan(1), o.culling);
+  s.culling(kw_culling, o.culling);
   s.enabled(kw_fastwireframe, o.fast_wireframe);
   s.code(kw_field, kFields, o.field);
   s.enabled(kw_lineclipping, o.line_clipping);

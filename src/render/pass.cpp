@@ -54,7 +54,7 @@ bool RenderPass::open() {
   }
   open_ = true;
   begin();
-  outer_ = {std::exchange(g_innermost, this), g_render_state, g_scene->random_seeds};
+  outer_ = {std::exchange(g_innermost, this), g_render_state};
   g_scene->pass_method = options.render_level;
   if (!is_quiet()) report(Severity::info, "INFO_PIPELINE_OPEN", kCaller);
   start_statistics(statistics, outer_.pass == nullptr);
@@ -67,7 +67,6 @@ bool RenderPass::open() {
     return false;
   }
   set_up_view();
-  g_scene->random_seeds = {};
   pipeline.open(wants_vertex_attributes_);
   pipeline.set_surface(g_scene->surfaces.front());
   if (host) host->initialize();
@@ -187,7 +186,6 @@ void RenderPass::return_to_outer_pass() {
   g_scene->pass_method = Code{tok::DISABLED};
   if (!outer_.pass) return;
   g_scene->pass_method = outer_.pass->options.render_level;
-  g_scene->random_seeds = outer_.random_seeds;
   const QdInt aborting = g_render_state.abort_request;
   g_render_state = outer_.state;
   g_render_state.abort_request = aborting;

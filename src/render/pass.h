@@ -126,7 +126,6 @@ class RenderPass : public Abortable {
   struct {
     RenderPass *pass = nullptr;
     QvRenderState state;
-    RandomSeeds random_seeds;
   } outer_;
   bool open_ = false, working_ = true, target_open_ = false;
 };

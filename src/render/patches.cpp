@@ -62,13 +62,14 @@ void Patches::clear() {
   blends_.clear();
   lit_.clear();
   images_.clear();
+  tangents_.clear();
   materials_.clear();
 }
 
 size_t Patches::bytes() const {
   return plain_.size() * sizeof(QvRgba) + blends_.size() * sizeof(Blend) +
          lit_.size() * sizeof(Lit) + images_.size() * sizeof(Image) +
-         materials_.size() * sizeof(UsedMaterial);
+         tangents_.size() * sizeof(Tangents) + materials_.size() * sizeof(UsedMaterial);
 }
 
 Patches::Owner Patches::plain(const QvRgba &colour) {
@@ -158,45 +159,46 @@ void Patches::add_blend(const TriangleGradients &gradients, const QvRgba *colour
 
 void Patches::set_material(const Material &material) {
   if (!materials_.empty() && materials_.back() == material) return;
-  materials_.push_back(
-      {material, static_cast<uint32_t>(lit_.size()), static_cast<uint32_t>(images_.size())});
+  materials_.push_back({material, static_cast<uint32_t>(lit_.size()),
+                        static_cast<uint32_t>(images_.size()),
+                        static_cast<uint32_t>(tangents_.size())});
 }
 
-void Patches::add_lit(const TriangleGradients &gradients, const QvPipePoly &poly, Owner colour) {
+void Patches::add_lit(const TriangleGradients &gradients, const ScreenPolygon &polygon,
+                      Owner colour) {
+  const QvPipePoly &poly = polygon.poly;
   const auto [a, b, c] = gradients.corners;
-  const bool perspective = pass_.view.perspective;
-  const auto depth = [&](int i) {
-    const float z = poly.vertices[i].z;
-    return perspective ? 1 / z : z;
+  const auto over = [&](const auto *values, auto axis) {
+    return gradients(values[a].*axis, values[b].*axis, values[c].*axis);
   };
-  const QvPoint *normals = poly.normals;
-  append(lit_, {gradients.x, gradients.y, gradients(normals[a].x, normals[b].x, normals[c].x),
-                gradients(normals[a].y, normals[b].y, normals[c].y),
-                gradients(normals[a].z, normals[b].z, normals[c].z),
-                gradients(depth(a), depth(b), depth(c)),
+  const bool perspective = pass_.view.perspective;
+  const QvPoint *vertices = poly.vertices, *normals = poly.normals;
+  float nearness[3] = {1, 1, 1};
+  for (int i = 0; perspective && i < 3; ++i) nearness[i] = 1 / vertices[gradients.corners[i]].z;
+  const Gradient depth =
+      perspective ? gradients(nearness[0], nearness[1], nearness[2]) : over(vertices, &QvPoint::z);
+  append(lit_, {gradients.x, gradients.y, over(normals, &QvPoint::x), over(normals, &QvPoint::y),
+                over(normals, &QvPoint::z), depth, polygon.shows_back,
                 static_cast<uint32_t>(materials_.size() - 1), colour});
 
-  const Finish *finish = materials_.back().finish;
-  if (!finish || !finish->reads_texture_places()) return;
-  const auto place = [&](float QdVector::*axis) {
-    const auto at = [&](int i) {
-      return poly.texcoords[i].*axis * (perspective ? 1 / poly.vertices[i].z : 1);
+  const UsedMaterial &material = materials_.back();
+  if (material.reads_images()) {
+    QdVector places[3];
+    for (int i = 0; i < 3; ++i) places[i] = poly.texcoords[gradients.corners[i]] * nearness[i];
+    const auto along = [&](float QdVector::*axis) {
+      return gradients(places[0].*axis, places[1].*axis, places[2].*axis);
     };
-    return gradients(at(a), at(b), at(c));
-  };
-  Image image = {
-      .u = place(&QdVector::x), .v = place(&QdVector::y), .tangent_u = {}, .tangent_v = {}};
-  if (poly.has_tangents) {
-    constexpr float QvPoint::*kAxes[] = {&QvPoint::x, &QvPoint::y, &QvPoint::z};
-    for (int i = 0; i < 3; ++i) {
-      const auto along = [&](const QvPoint *tangents) {
-        return gradients(tangents[a].*kAxes[i], tangents[b].*kAxes[i], tangents[c].*kAxes[i]);
-      };
-      image.tangent_u[i] = along(poly.tangents_u);
-      image.tangent_v[i] = along(poly.tangents_v);
-    }
+    append(images_, {along(&QdVector::x), along(&QdVector::y), along(&QdVector::z)});
   }
-  append(images_, image);
+  if (material.has_bumps()) {
+    Tangents tangents = {};
+    constexpr float QvPoint::*kAxes[] = {&QvPoint::x, &QvPoint::y, &QvPoint::z};
+    for (int i = 0; poly.has_tangents && i < 3; ++i) {
+      tangents.u[i] = over(poly.tangents_u, kAxes[i]);
+      tangents.v[i] = over(poly.tangents_v, kAxes[i]);
+    }
+    append(tangents_, tangents);
+  }
 }
 
 // --- shading -------------------------------------------------------------------------------------
@@ -250,6 +252,7 @@ class Patches::RowShader {
                                            const LaneColour &result) {
     const Place centre = {to_float(kLaneNumbers + x) + 0.5f, row_ + 0.5f};
     Mask active = {}, colours = {};
+    shows_back_ = Mask{};
     Lanes depth = lanes(1);
     LaneVector normal = lanes(QdVector{0, 0, -1});
     const Finish *finish = nullptr;
@@ -270,6 +273,7 @@ class Patches::RowShader {
                  normal);
       depth = same ? value_at(patch, patch.depth, centre) : depth;
       colours = same ? Mask{} + static_cast<int32_t>(patch.colour) : colours;
+      if (patch.shows_back) shows_back_ |= same;
       if (finish) add_finish(patch, x, same, centre);
       active |= same;
     }
@@ -287,43 +291,36 @@ class Patches::RowShader {
   /// Works out what the finish of a patch needs to know of its samples.
   LANE_FUNCTION void add_finish(const Lit &patch, int x, const Mask &same, const Place &centre) {
     const UsedMaterial &material = patches_.materials_[patch.material];
-    if (material.finish->reads_texture_places()) {
-      const auto number = static_cast<uint32_t>(&patch - patches_.lit_.data());
-      const Image &image = patches_.images_[material.first_image + number - material.first_lit];
-      add_footprint(patch, image, x, same);
-    }
+    if (material.reads_images()) add_footprint(patch, material, x, same);
     if (material.finish->reflections) add_spread(patch, same, centre);
   }
 
-  LANE_FUNCTION void add_footprint(const Lit &patch, const Image &image, int x, const Mask &same) {
+  LANE_FUNCTION void add_footprint(const Lit &patch, const UsedMaterial &material, int x,
+                                   const Mask &same) {
+    const auto number = static_cast<uint32_t>(&patch - patches_.lit_.data()) - material.first_lit;
+    const Image &image = patches_.images_[material.first_image + number];
     // Samples reach from border to border, but the image shows the middles of pixels.
     const Patches::Grid &grid = patches_.grid_;
     const auto width = static_cast<float>(grid.width), height = static_cast<float>(grid.height);
     const Place place = {(to_float(kLaneNumbers + x) + 0.5f) * ((width - 1) / width),
                          (row_ + 0.5f) * (height - 1) / height};
-    Lanes u = value_at(patch, image.u, place), v = value_at(patch, image.v, place);
-    Lanes u_dx = lanes(image.u.dx), u_dy = lanes(image.u.dy);
-    Lanes v_dx = lanes(image.v.dx), v_dy = lanes(image.v.dy);
-    if (view_.perspective) {
-      const Gradient &nearness = patch.depth;
-      const Lanes depth = 1 / at_least(value_at(patch, nearness, place), 1 / view_.yon);
-      u *= depth;
-      v *= depth;
-      u_dx = (u_dx - u * nearness.dx) * depth;
-      u_dy = (u_dy - u * nearness.dy) * depth;
-      v_dx = (v_dx - v * nearness.dx) * depth;
-      v_dy = (v_dy - v * nearness.dy) * depth;
-    }
+    // Next to an edge the gradient may lead past what can be seen.
+    const float least = view_.perspective ? 1 / view_.yon : 1;
+    const Gradient &weight = image.weight;
+    const Lanes scale = 1 / at_least(value_at(patch, weight, place), least);
+    const Lanes u = value_at(patch, image.u, place) * scale;
+    const Lanes v = value_at(patch, image.v, place) * scale;
     TextureFootprint &out = footprint_;
     out.u = same ? u : out.u;
     out.v = same ? v : out.v;
-    out.u_dx = same ? u_dx : out.u_dx;
-    out.v_dx = same ? v_dx : out.v_dx;
-    out.u_dy = same ? u_dy : out.u_dy;
-    out.v_dy = same ? v_dy : out.v_dy;
-    if (!patches_.materials_[patch.material].finish->textures->has_bumps()) return;
-    out.tangent_u = select(same, vector_at(patch, image.tangent_u, place), out.tangent_u);
-    out.tangent_v = select(same, vector_at(patch, image.tangent_v, place), out.tangent_v);
+    out.u_dx = same ? (image.u.dx - u * weight.dx) * scale : out.u_dx;
+    out.v_dx = same ? (image.v.dx - v * weight.dx) * scale : out.v_dx;
+    out.u_dy = same ? (image.u.dy - u * weight.dy) * scale : out.u_dy;
+    out.v_dy = same ? (image.v.dy - v * weight.dy) * scale : out.v_dy;
+    if (!material.has_bumps()) return;
+    const auto &[along_u, along_v] = patches_.tangents_[material.first_tangents + number];
+    out.tangent_u = select(same, vector_at(patch, along_u, place), out.tangent_u);
+    out.tangent_v = select(same, vector_at(patch, along_v, place), out.tangent_v);
   }
 
   LANE_FUNCTION static LaneVector vector_at(const Lit &patch, const Gradient (&axes)[3],
@@ -373,7 +370,8 @@ class Patches::RowShader {
                         .x = kLaneNumbers + x,
                         .y = pixel_row_,
                         .use_shadows = pass.options.shadows && shadowed,
-                        .use_maps = surface.chrome && surface.chrome->enabled};
+                        .use_maps = surface.chrome && surface.chrome->enabled,
+                        .shows_back = &shows_back_};
     if (patches_.grid_.per_pixel_x > 1) group.x /= patches_.grid_.per_pixel_x;
     if (const Finish *finish = material.finish) {
       group.reflections = finish->reflections ? &*finish->reflections : nullptr;
@@ -400,6 +398,7 @@ class Patches::RowShader {
   SampleLanes samples_ = {};
   TextureFootprint footprint_ = {};
   SurfaceSpread spread_;
+  Mask shows_back_ = {};
 };
 
 /// The colour of a plain or a blended patch at one sample.

@@ -54,7 +54,7 @@ class Patches {
   };
   void set_material(const Material &material);
   /// Each sample is lit on its own. Its own colour is the one that the patch `colour` has there.
-  void add_lit(const TriangleGradients &gradients, const QvPipePoly &poly, Owner colour);
+  void add_lit(const TriangleGradients &gradients, const ScreenPolygon &polygon, Owner colour);
 
   /// Works out the colours of some groups of a row. Those of finished samples are left alone.
   void shade_row(const SampleGroup *groups, int begin, int end, int row, QvRgba *colours) const;
@@ -72,17 +72,24 @@ class Patches {
     float x, y;
     Gradient normal_x, normal_y, normal_z;
     Gradient depth;  ///< in eye space; under a perspective camera its reciprocal
-    uint32_t material;
+    uint32_t shows_back : 1;
+    uint32_t material : 31;
     Owner colour;
   };
   /// How an image lies on a lit patch.
   struct Image {
-    Gradient u, v;  ///< under a perspective camera divided by the eye depth
-    Gradient tangent_u[3], tangent_v[3];
+    Gradient u, v, weight;  ///< under a perspective camera divided by the eye depth
   };
-  /// A run of lit patches of one material. Each has an image if the material's finish reads one.
+  struct Tangents {
+    Gradient u[3], v[3];
+  };
+  /// A run of lit patches of one material. Each has an image if the material's finish reads one,
+  /// and tangents if it has bumps.
   struct UsedMaterial : Material {
-    uint32_t first_lit, first_image;
+    uint32_t first_lit, first_image, first_tangents;
+
+    bool reads_images() const { return finish && finish->reads_texture_places(); }
+    bool has_bumps() const { return reads_images() && finish->textures->has_bumps(); }
   };
   class RowShader;
 
@@ -111,6 +118,7 @@ class Patches {
   vec<Blend> blends_;
   vec<Lit> lit_;
   vec<Image> images_;
+  vec<Tangents> tangents_;
   vec<UsedMaterial> materials_;
 };
 

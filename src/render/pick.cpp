@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "core/library.h"
 #include "scene/scene.h"
 
 namespace qv {
@@ -25,6 +26,28 @@ Mesh *mesh_of(Primitive &primitive) {
   return is_mesh ? &static_cast<IndexedPolygons &>(primitive).mesh : nullptr;
 }
 
+/// The nearest place that the ray has met. Hosts see it in the pick's record.
+class NearestPlace {
+ public:
+  explicit NearestPlace(QvPickInfo &info) : info_(info) {}
+
+  /// False when the ray has met something nearer.
+  bool take(float distance, const WalkState &state) {
+    if (!(distance < info_.closest_distance)) return false;
+    path_ = path_of(state);
+    info_.closest_distance = distance;
+    info_.closest_path = reinterpret_cast<const void *const *>(path_.data());
+    info_.closest_depth = static_cast<QdShort>(state.depth);
+    return true;
+  }
+
+  const PickPath &path() const { return path_; }
+
+ private:
+  QvPickInfo &info_;
+  PickPath path_;
+};
+
 /// Finds instances and selects or unselects them.
 class InstancePicker {
  public:
@@ -45,7 +68,7 @@ class InstancePicker {
   }
 
   void apply() {
-    if (!nearest_.empty()) found_.add(nearest_);
+    if (!nearest_.path().empty()) found_.add(nearest_.path());
     pick_list().merge(found_);
   }
 
@@ -62,36 +85,30 @@ class InstancePicker {
 
   /// Meshes are met where their polygons are, other primitives where their boxes are.
   void meet_ray(const Object &object, const WalkState &state) {
-    const auto ray = target_.ray.into(state.world_matrix());
-    if (!ray) return;
     const std::optional<BoundingBox> &box = object.bounding_box;
-    const std::optional<float> box_distance = box ? distance_to(*box, *ray) : std::nullopt;
-    if (box && !box_distance) return;
+    const auto at_box = box ? meet_box(*box, state.world_matrix()) : std::nullopt;
+    if (box && !at_box) return;
 
     bool has_mesh = false;
     for (const auto &primitive : object.primitives) {
       const Mesh *mesh = mesh_of(*primitive);
       has_mesh |= mesh != nullptr;
       if (!mesh && box) continue;
-      const auto own_ray =
-          primitive->matrix ? target_.ray.into(primitive_to_world(*primitive, state)) : ray;
-      if (!own_ray) continue;
+      const QdMatrix to_world = primitive_to_world(*primitive, state);
       const std::optional<BoundingBox> own_box = primitive->bounds(true);
-      const auto own_distance = own_box ? distance_to(*own_box, *own_ray) : std::nullopt;
-      if (own_box && !own_distance) continue;
+      const auto at_own_box = own_box ? meet_box(*own_box, to_world) : std::nullopt;
+      if (own_box && !at_own_box) continue;
       if (!mesh) {
-        if (own_distance) meet(*own_distance, state);
-      } else if (const auto hit = first_polygon(*mesh, *own_ray)) {
-        meet(hit->distance, state);
+        if (at_own_box) nearest_.take(at_own_box->distance, state);
+      } else if (const auto ray = at_own_box ? at_own_box->ray : target_.ray.into(to_world)) {
+        if (const auto hit = first_polygon(*mesh, *ray)) nearest_.take(hit->distance, state);
       }
     }
-    if (box && !has_mesh) meet(*box_distance, state);
+    if (box && !has_mesh) nearest_.take(at_box->distance, state);
   }
 
-  void meet(float distance, const WalkState &state) {
-    if (!(distance < info_.closest_distance)) return;
-    info_.closest_distance = distance;
-    nearest_ = path_of(state);
+  std::optional<BoxHit> meet_box(const BoundingBox &box, const QdMatrix &to_world) const {
+    return target_.ray.meet(box, to_world, info_.closest_distance);
   }
 
   bool is_in_window(const Object &object, const WalkState &state) {
@@ -127,7 +144,7 @@ class InstancePicker {
   QvPickInfo &info_;
   PickTarget &target_;
   PickCandidates found_;
-  PickPath nearest_;  ///< that the ray has met
+  NearestPlace nearest_{info_};
 };
 
 /// Finds polygons of meshes, and selects or unselects them when the tree has been walked: instances
@@ -157,11 +174,12 @@ class PolygonPicker {
   }
 
   void apply() {
-    if (!nearest_.path.empty()) {
-      mark(*nearest_.mesh, nearest_.polygon);
-      places_.push_back(std::move(nearest_.path));
+    if (!nearest_.path().empty()) {
+      mark(*met_.mesh, met_.polygon);
+      places_.push_back(nearest_.path());
     }
     if (places_.empty()) return;
+    if (info_.method == qk_byinstancename) info_.first_hit = 0;
     if (replaces_others()) pick_list().unselect_all(info_.method == qk_byinstancename);
     std::unordered_set<const Mesh *> changed;
     for (auto &[mesh, marks] : marks_) {
@@ -186,8 +204,7 @@ class PolygonPicker {
       return target_.window.place_of(box, to_world) != Inside::outside;
     }
     if (info_.method != qk_byrayintersect) return true;
-    const auto ray = target_.ray.into(to_world);
-    return ray && distance_to(box, *ray);
+    return target_.ray.meet(box, to_world, info_.closest_distance).has_value();
   }
 
   /// Marks what is meant. False when nothing is, or not yet.
@@ -227,9 +244,9 @@ class PolygonPicker {
   void meet_ray(Mesh &mesh, const QdMatrix &to_world, const WalkState &state) {
     const auto ray = target_.ray.into(to_world);
     const auto hit = ray ? first_polygon(mesh, *ray) : std::nullopt;
-    if (!hit || !(hit->distance < info_.closest_distance)) return;
-    info_.closest_distance = hit->distance;
-    nearest_ = {&mesh, hit->number, path_of(state)};
+    if (!hit || !nearest_.take(hit->distance, state)) return;
+    met_ = {&mesh, hit->number};
+    info_.closest_polygon_flag = mesh.selected.empty() ? nullptr : &mesh.selected[hit->number];
   }
 
   void mark(Mesh &mesh, int32_t polygon) {
@@ -243,7 +260,7 @@ class PolygonPicker {
     if (info_.multiselect) return false;
     if (info_.method == qk_byinstancename) return mode_ == qk_select;
     return info_.method == qk_byrayintersect && mode_ != qk_unselect &&
-           (nearest_.mesh->selected.empty() || !nearest_.mesh->selected[nearest_.polygon]);
+           (met_.mesh->selected.empty() || !met_.mesh->selected[met_.polygon]);
   }
 
   /// True when a polygon has changed.
@@ -280,11 +297,11 @@ class PolygonPicker {
   const QdToken mode_;
   std::unordered_map<Mesh *, vec<uint8_t>> marks_;  ///< one per polygon
   std::vector<PickPath> places_;                    ///< where they are
+  NearestPlace nearest_{info_};
   struct {
     Mesh *mesh = nullptr;
     int32_t polygon = 0;
-    PickPath path;
-  } nearest_;  ///< that the ray has met
+  } met_;  ///< by the ray, at the nearest place
 };
 
 template <class Picker>
@@ -301,15 +318,38 @@ void walk_and_pick(PickTarget &target) {
   picker.apply();
 }
 
+/// A pick under way. Hosts that are asked for boxes can't change the scene meanwhile, but they can
+/// leave the pick by an exception, and reset the library before.
+class RunningPick {
+ public:
+  explicit RunningPick(const PickTarget &target) : list_(g_scene->picks) {
+    QvPickInfo &info = list_->info;
+    info.closest_distance = kFarthest;
+    info.pick_instance = static_cast<const Entity *>(target.instance);
+    info.pick_surface = static_cast<const Entity *>(target.surface);
+    info.first_hit = 1;
+  }
+  ~RunningPick() {
+    QvPickInfo &info = list_->info;
+    info.pick_instance = info.pick_surface = nullptr;
+    info.closest_path = nullptr;
+    info.closest_depth = 0;
+    info.closest_polygon_flag = nullptr;
+  }
+  RunningPick(const RunningPick &) = delete;
+
+ private:
+  const RunningRender running_;
+  const std::shared_ptr<PickList> list_;
+};
+
 }  // namespace
 
 void pick(PickTarget &target) {
   PickList &list = pick_list();
   QvPickInfo &info = list.info;
+  const RunningPick running(target);
   list.prune();
-  info.closest_distance = kFarthest;
-  info.pick_instance = static_cast<const Entity *>(target.instance);
-  info.pick_surface = static_cast<const Entity *>(target.surface);
   if (info.method == qk_bywindow && (!info.multiselect || target.window.is_point())) {
     target.ray = target.window.centre_ray();
     info.method = qk_byrayintersect;
@@ -330,7 +370,6 @@ void pick(PickTarget &target) {
   } else if (info.method != qk_invert) {
     walk_and_pick<InstancePicker>(target);
   }
-  info.pick_instance = info.pick_surface = nullptr;
   list.count();
 }
 

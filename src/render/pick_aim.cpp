@@ -29,13 +29,33 @@ std::optional<PickRay::Local> PickRay::into(const QdMatrix &to_world) const {
   return local;
 }
 
-std::optional<float> distance_to(const BoundingBox &box, const PickRay::Local &ray) {
+/// A quick test that most boxes of a scene fail: by the ball around them.
+bool PickRay::may_meet(const BoundingBox &box, const QdMatrix &to_world, float farthest) const {
+  const QdVector half = (box.maximum - box.minimum) * 0.5f;
+  const auto extent = [&](int axis) {
+    return std::abs(half.x * to_world.m[0][axis]) + std::abs(half.y * to_world.m[1][axis]) +
+           std::abs(half.z * to_world.m[2][axis]);
+  };
+  const QdVector reach = {extent(0), extent(1), extent(2)};
+  const QdVector way = transform_position(box.minimum + half, to_world) - origin;
+  const QdVector aside = cross(way, direction);
+  const float along = dot(way, direction);
+  const float rounding = 1e-5f * (std::sqrt(dot(way, way)) + std::sqrt(dot(origin, origin)));
+  const float radius = std::sqrt(dot(reach, reach)) * 1.001f + rounding;
+  return !(dot(aside, aside) > radius * radius || along < -radius || along - radius > farthest);
+}
+
+std::optional<BoxHit> PickRay::meet(const BoundingBox &box, const QdMatrix &to_world,
+                                    float farthest) const {
+  if (!may_meet(box, to_world, farthest)) return std::nullopt;
+  const std::optional<Local> ray = into(to_world);
   QdVector hit;
   float distance = FLT_MAX;
-  if (!ray_box_intersection(box.minimum, box.maximum, ray.origin, ray.direction, hit, distance)) {
+  if (!ray ||
+      !ray_box_intersection(box.minimum, box.maximum, ray->origin, ray->direction, hit, distance)) {
     return std::nullopt;
   }
-  return world_distance(distance, ray);
+  return BoxHit{*ray, world_distance(distance, *ray)};
 }
 
 std::optional<PolygonHit> first_polygon(const Mesh &mesh, const PickRay::Local &ray) {

@@ -9,6 +9,8 @@
 
 namespace qv {
 
+struct BoxHit;
+
 /// A ray in the world.
 class PickRay {
  public:
@@ -21,10 +23,20 @@ class PickRay {
   };
   /// Nothing for a space that is squeezed flat.
   std::optional<Local> into(const QdMatrix &to_world) const;
+
+  /// Where the ray meets a box; nothing when it misses, or when the box lies farther away than
+  /// `farthest` altogether.
+  std::optional<BoxHit> meet(const BoundingBox &box, const QdMatrix &to_world,
+                             float farthest) const;
+
+ private:
+  bool may_meet(const BoundingBox &box, const QdMatrix &to_world, float farthest) const;
 };
 
-/// How far away in the world the ray meets a box; nothing when it misses.
-std::optional<float> distance_to(const BoundingBox &box, const PickRay::Local &ray);
+struct BoxHit {
+  PickRay::Local ray;  ///< in the box's space
+  float distance;      ///< in the world
+};
 
 struct PolygonHit {
   int32_t number;  ///< of the polygon, from 0

@@ -11,6 +11,7 @@
 #include "render/pass.h"
 #include "render/pick_list.h"
 #include "render/shading.h"
+#include "render/texture_mapping.h"
 
 namespace qv {
 
@@ -88,6 +89,14 @@ bool has_bumps(const Surface &surface) {
   });
 }
 
+/// True when an image of the surface wants exact maps for the elliptical filter.
+bool wants_polygon_maps(const Surface &surface) {
+  const auto wants_map = [](const TextureLayer &layer) {
+    return layer.texture && !layer.texture->procedural && layer.texture->map_matrix_computed;
+  };
+  return std::ranges::any_of(surface.layers, wants_map) && is_ewa_used();
+}
+
 }  // namespace
 
 // --- what a surface asks for ---------------------------------------------------------------------
@@ -128,6 +137,7 @@ Pipeline::SurfacePlan Pipeline::make_plan(const Surface &surface) const {
   plan.needs_normals =
       plan.shading == VertexShading::gouraud || (plan.attributes & kHasNormal) != 0;
   plan.textured = pass_.textured && surface_has_active_texture(surface);
+  plan.maps_polygons = plan.textured && wants_polygon_maps(surface);
   plan.finished = pass_.textured && !surface.shadow_catcher &&
                   ((plan.attributes & kHasNormal) != 0 || method.code == tok::SHADOWMAP);
 
@@ -355,8 +365,18 @@ bool Pipeline::take_polygon(const QvPipePoly &source, QvPipePoly &poly) {
     poly.colours[0] = wants_.colour;
   }
   choose_textures(poly);
-  if (poly.has_uv) std::copy_n(source.texcoords, n, poly.texcoords);
+  if (poly.has_uv) take_texture_places(source, poly);
   return true;
+}
+
+/// Their third coordinate is a weight: between the vertices, u and v are divided by it.
+void Pipeline::take_texture_places(const QvPipePoly &source, QvPipePoly &poly) const {
+  const std::span texcoords(poly.texcoords, static_cast<size_t>(poly.num_vertices));
+  std::copy_n(source.texcoords, texcoords.size(), texcoords.begin());
+  for (QdVector &uvw : texcoords) uvw.z = 1;
+  if (plan_.maps_polygons && !pass_.host && !to_file_) {
+    setup_polygon_mapping(vertices_of(source), texcoords, place().object_to_world, pass_.view);
+  }
 }
 
 FacePlane Pipeline::plane_of(const QvPipePoly &poly) const {
@@ -380,6 +400,13 @@ bool Pipeline::is_edge_on(const FacePlane &plane) const {
   const bool shows =
       pass_.view.perspective ? std::abs(plane.d) >= 0.0001f : std::abs(plane.normal.z) >= 0.001f;
   return !shows || !std::isfinite(plane.d);
+}
+
+bool Pipeline::shows_back(const QvPipePoly &poly, const FacePlane &plane) const {
+  QdVector outwards = {};
+  for (int i = 0; i < poly.num_normals; ++i) outwards = outwards + xyz(poly.normals[i]);
+  const float towards_eye = pass_.view.perspective ? plane.d : -plane.normal.z;
+  return dot(outwards, plane.normal) * towards_eye < 0;
 }
 
 /// Fills ndc_. False after a report when a vertex can't be projected.
@@ -493,7 +520,8 @@ bool Pipeline::project_and_draw(const QvPipePoly &source) {
   place_is_used_ = true;
   const Finish *finish =
       plan_.finished ? pass_.finishes.of(*surface(), place(), poly.texture_kinds) : nullptr;
-  pass_.method->polygon({poly, ndc_.data(), *surface(), place(), finish, plane});
+  const bool back = plan_.needs_normals && shows_back(poly, plane);
+  pass_.method->polygon({poly, ndc_.data(), *surface(), place(), finish, plane, back});
   if (pass_.options.single_step) read_key();
   return true;
 }

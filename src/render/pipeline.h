@@ -63,6 +63,12 @@ class Pipeline final : public PolygonSink {
   /// True for a projected polygon that shows the side to be dropped.
   bool is_culled(const QvPipePoly &poly, const QvPoint *ndc) const;
 
+  /// The plane of a polygon in eye space.
+  FacePlane plane_of(const QvPipePoly &poly) const;
+  bool is_edge_on(const FacePlane &plane) const;
+  /// Whether the eye sees the side from which the polygon's normals point away.
+  bool shows_back(const QvPipePoly &poly, const FacePlane &plane) const;
+
  private:
   friend class FakeShadows;
   enum class VertexShading { none, flat, gouraud };
@@ -74,7 +80,8 @@ class Pipeline final : public PolygonSink {
     bool dims_transparent = false;  ///< an unshaded polygon's colour is weighted by its alpha
     uint8_t attributes = 0;         ///< attribute_flags that all polygons share
     bool textured = false;
-    bool finished = false;  ///< the method shows textures and reflected maps
+    bool maps_polygons = false;  ///< images lie on quadrilaterals as their corners say
+    bool finished = false;       ///< the method shows textures and reflected maps
     const RenderModel::FakeShadow *fake_shadow = nullptr;
   };
   SurfacePlan make_plan(const Surface &surface) const;
@@ -90,6 +97,7 @@ class Pipeline final : public PolygonSink {
   void follow_texture_projection();
   /// Leaves a polygon the textures that it can have and its surface has.
   void choose_textures(QvPipePoly &poly) const;
+  void take_texture_places(const QvPipePoly &source, QvPipePoly &poly) const;
   bool deliver(const QvPipePoly &poly);
   bool take_polygon(const QvPipePoly &source, QvPipePoly &poly);
   bool project_and_draw(const QvPipePoly &source);
@@ -97,8 +105,6 @@ class Pipeline final : public PolygonSink {
   bool give_to_host(const QvPipePoly &source);
   bool write_to_file(const QvPipePoly &source);
 
-  FacePlane plane_of(const QvPipePoly &poly) const;
-  bool is_edge_on(const FacePlane &plane) const;
   bool project(const QvPipePoly &poly);
   void complete_vertices(QvPipePoly &poly, const FacePlane &plane);
 

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "core/report.h"
-#include "scene/raytrace_data.h"
+#include "scene/extents.h"
 #include "scene/scene.h"
 #include "scene/walk.h"
 
@@ -80,7 +80,7 @@ class BoxBuilder {
     data.children_box = children;
     data.prims_box = data.master_children_box = std::nullopt;
     if (instance.master) {
-      data.prims_box = transformed(object_bounds(*instance.master), instance.matrix);
+      data.prims_box = transformed_bounds(*instance.master, instance.matrix);
       data.master_children_box =
           transformed(children_of_masters_[instance.master], instance.matrix);
     }

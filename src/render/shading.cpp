@@ -50,6 +50,17 @@ LANE_FUNCTION Mask is_lit_from_front(PassLights &lights, const SampleLanes &samp
   return balance > 0;
 }
 
+/// By the normal alone: unless a sample is just past the edge, and its front is lit.
+LANE_FUNCTION Mask is_seen_from_behind(const ShadeGroup &group, const SampleLanes &samples,
+                                       const LaneVector &to_eye) {
+  constexpr float kPastEdge = -0.25f;
+  const Lanes facing = dot(samples.face_normal, to_eye);
+  const Mask behind = facing < 0;
+  const Mask doubtful = group.active & behind & (facing > kPastEdge);
+  if (!any(doubtful)) return behind;
+  return behind & ~(doubtful & is_lit_from_front(group.pass.lights, samples));
+}
+
 /// How much of a light passes a spot light's cone, from the cosine off its axis.
 LANE_FUNCTION Lanes cone_factor(const ShadingLight &light, Lanes cosine) {
   const Lanes soft_edge = (cosine - light.cos_cutoff) / (light.cos_inner - light.cos_cutoff);
@@ -244,12 +255,8 @@ VECTORISED void shade_samples(const ShadeGroup &group, const SampleLanes &sample
   LaneVector normal = samples.normal;
   Lanes normal_eye = dot(normal, to_eye);
 
-  // A sample seen from behind shows its back, unless it is just past the edge and its front lit.
-  constexpr float kPastEdge = -0.25f;
-  const Lanes facing = dot(samples.face_normal, to_eye);
-  Mask flipped = facing < 0;
-  const Mask doubtful = group.active & flipped & (facing > kPastEdge);
-  if (any(doubtful)) flipped &= ~(doubtful & is_lit_from_front(pass.lights, samples));
+  const Mask flipped =
+      group.shows_back ? *group.shows_back : is_seen_from_behind(group, samples, to_eye);
   normal = select(flipped, normal * lanes(-1), normal);
   normal_eye = flipped ? -normal_eye : normal_eye;
 

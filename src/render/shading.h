@@ -52,6 +52,7 @@ struct ShadeGroup {
   bool use_shadows, use_maps;
   const ReflectionMaps *reflections = nullptr;
   const SurfaceSpread *spread = nullptr;  ///< of the samples, for the reflections
+  const Mask *shows_back = nullptr;       ///< null: only the normals tell
 };
 
 struct ShadedLanes {

@@ -30,7 +30,7 @@ struct alignas(2 * sizeof(Lanes)) ColumnGroup {
 class ImageRun {
  public:
   ImageRun(const ScanSpans &spans, const ScanSpan &span, float height) {
-    float x[2], u[2], v[2];
+    float x[2], u[2], v[2], weight[2];
     for (int i = 0; i < 2; ++i) {
       const auto [a, b] = span.edges[i].ends;
       const float top = spans.vertex(a).y, bottom = spans.vertex(b).y;
@@ -39,22 +39,25 @@ class ImageRun {
       x[i] = span.edges[i].at(height);
       u[i] = from.u + part * (to.u - from.u);
       v[i] = from.v + part * (to.v - from.v);
+      weight[i] = from.weight + part * (to.weight - from.weight);
     }
     const float width = x[1] - x[0], scale = width != 0 ? 1 / width : 0;
     begin_ = x[0];
     u_ = u[0];
     v_ = v[0];
+    weight_ = weight[0];
     u_dx_ = (u[1] - u[0]) * scale;
     v_dx_ = (v[1] - v[0]) * scale;
+    weight_dx_ = (weight[1] - weight[0]) * scale;
   }
 
-  /// `z` is the eye depth, or 1 without perspective; `nearness_dx` the change of its reciprocal.
-  LANE_FUNCTION TextureFootprint at(Lanes x, Lanes z, float nearness_dx) const {
+  LANE_FUNCTION TextureFootprint at(Lanes x) const {
+    const Lanes way = x - begin_, scale = 1 / (weight_ + way * weight_dx_);
     TextureFootprint out = {};
-    out.u = (u_ + (x - begin_) * u_dx_) * z;
-    out.v = (v_ + (x - begin_) * v_dx_) * z;
-    out.u_dx = (u_dx_ - out.u * nearness_dx) * z;
-    out.v_dx = (v_dx_ - out.v * nearness_dx) * z;
+    out.u = (u_ + way * u_dx_) * scale;
+    out.v = (v_ + way * v_dx_) * scale;
+    out.u_dx = (u_dx_ - out.u * weight_dx_) * scale;
+    out.v_dx = (v_dx_ - out.v * weight_dx_) * scale;
     // A hole needs no exact footprint: it is taken to be square.
     out.u_dy = -out.v_dx;
     out.v_dy = out.u_dx;
@@ -62,7 +65,9 @@ class ImageRun {
   }
 
  private:
-  float begin_, u_, v_, u_dx_, v_dx_;
+  float begin_;
+  float u_, v_, weight_;
+  float u_dx_, v_dx_, weight_dx_;
 };
 
 class ShadowDepths : public ScanlineMethod {
@@ -137,16 +142,14 @@ Mask ShadowDepths::opaque_parts(const ScanSpan &span, const TextureLayers &textu
   const ScanPolygon &polygon = spans_.polygon(span);
   const Surface &surface = *spans_.material(polygon.material).surface;
   const SightLines &sight = spans_.sight();
-  const bool perspective = pass_.view.perspective;
-  const Lanes scale = perspective ? z : lanes(1);
-  const float nearness_dx = perspective ? static_cast<float>(-polygon.depth_per_column) : 0;
+  const Lanes scale = pass_.view.perspective ? z : lanes(1);
 
   SampleLanes samples = {};
   samples.values = {surface, lanes(surface.colour)};
   samples.point = {
       (static_cast<float>(sight.x) + x * static_cast<float>(sight.x_per_column)) * scale,
       static_cast<float>(sight.y + height * sight.y_per_row) * scale, z};
-  textures.apply(ImageRun(spans_, span, height).at(x, scale, nearness_dx), covered, samples);
+  textures.apply(ImageRun(spans_, span, height).at(x), covered, samples);
   return samples.values.face_opacity > 0;
 }
 

@@ -133,7 +133,7 @@ LightShadows::LightShadows(Light &light, const View &view, const SceneOptions &o
       settings.res_factor = std::min(settings.res_factor, 1.0f);
     }
     Map &ready = maps_.emplace_back();
-    ready.attenuation = settings.ambient_attenuation;
+    ready.attenuation = std::min(settings.ambient_attenuation, 1.0f);
     if (settings.bias0 > kNoBias && settings.bias1 > kNoBias) {
       ready.bias = settings.bias0;
       ready.bias_range = settings.bias1 - settings.bias0;
@@ -150,11 +150,15 @@ LightShadows::LightShadows(Light &light, const View &view, const SceneOptions &o
 }
 
 /// The share of the samples around points that lie before what throws shadows. `left` and `low` are
-/// where the samples begin.
+/// where the samples begin. For points in the picture those beyond its border don't count, since
+/// shadows go on there: the next face of a point light's map shows them.
 Lanes LightShadows::lit_share(const Map &map, const Face &face, Lanes left, Lanes low, Lanes depth,
                               Jitter jitter) {
   const Image &image = *face.image;
-  Mask shadowed = {};
+  const auto is_in_picture = [&](const Mask &x, const Mask &y) {
+    return (x >= 0) & (x < image.width) & (y >= 0) & (y < image.height);
+  };
+  Mask shadowed = {}, counted = {};
   for (int row = 0; row < face.rows; ++row) {
     for (int column = 0; column < face.columns; ++column) {
       // Anywhere in its cell of the grid.
@@ -168,10 +172,12 @@ Lanes LightShadows::lit_share(const Map &map, const Face &face, Lanes left, Lane
       const Lanes stored = is_known ? image.depths(px, py) : lanes(Image::kNoDepth);
       const Lanes bias = map.bias + (0.5f * jitter.next() + 0.5f) * map.bias_range;
       shadowed -= stored + bias < depth;
+      counted -= is_in_picture(x_place, y_place);
     }
   }
-  const auto samples = static_cast<float>(face.rows * face.columns);
-  return 1 - to_float(shadowed) / samples;
+  const Mask centred = is_in_picture(to_integer(left + face.radius), to_integer(low + face.radius));
+  const Mask samples = centred & (counted > 0) ? counted : Mask{} + face.rows * face.columns;
+  return 1 - to_float(shadowed) / to_float(samples);
 }
 
 LightShadows::Answer LightShadows::look_up(const Map &map, const Face &face,
@@ -209,7 +215,8 @@ LightShadows::Answer LightShadows::look_up(const Map &map, const Face &face,
   // Most points lie before or behind all depths around them. Mostly they are neighbours.
   Mask open = known;
   const auto decide = [&](const Mask &which, const Image::Range &around) {
-    const Mask dark = which & (around.farthest + (map.bias + map.bias_range) < depth);
+    const Mask dark =
+        which & answer.inside & (around.farthest + (map.bias + map.bias_range) < depth);
     answer.visible = dark ? Lanes{} : answer.visible;
     open &= ~(dark | (which & (around.nearest + map.bias >= depth)));
   };

@@ -1,5 +1,8 @@
 #include "render/texture_mapping.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "render/view.h"
 
 namespace qv {
@@ -92,10 +95,24 @@ bool polygon_texture_map(std::span<const QvPoint> points, std::span<const QdVect
   return points.size() == 4 && quad_texture_map(points, texcoords, out);
 }
 
-bool setup_polygon_mapping(std::span<const QvPoint> points, std::span<const QdVector> texcoords,
+bool setup_polygon_mapping(std::span<const QvPoint> points, std::span<QdVector> texcoords,
                            const QdMatrix &primitive_to_world, View &view) {
   QdMatrix map;
   if (!polygon_texture_map(points, texcoords, map)) return false;
+  const auto divisor = [&](const QdVector &t) {
+    return t.x * map.m[0][3] + t.y * map.m[1][3] + map.m[2][3];
+  };
+  float least = INFINITY, most = -INFINITY;
+  for (const QdVector &t : texcoords) {
+    least = std::min(least, divisor(t));
+    most = std::max(most, divisor(t));
+  }
+  if (!(least * most > 0)) return false;  // the image would pass through infinity
+  const float largest = most > 0 ? most : least;
+  for (QdVector &t : texcoords) {
+    const float weight = largest / divisor(t);
+    t = {t.x * weight, t.y * weight, weight};
+  }
   matrix_postmultiply(map, primitive_to_world);
   matrix_postmultiply(map, view.world_to_ndc);
   view.texture_to_ndc = map;

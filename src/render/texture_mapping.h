@@ -27,9 +27,10 @@ bool quad_to_quad_map(const PlaneQuad &from, const PlaneQuad &to, QdMatrix &out)
 bool polygon_texture_map(std::span<const QvPoint> points, std::span<const QdVector> texcoords,
                          QdMatrix &out);
 
-/// Keeps the maps between the polygon's texture coordinates and the image in the view. False
-/// when it has none: it is then textured by interpolation.
-bool setup_polygon_mapping(std::span<const QvPoint> points, std::span<const QdVector> texcoords,
+/// Weighs texture coordinates so that they follow the polygon's map: (u, v, 1) becomes (uw, vw, w),
+/// which changes evenly across the polygon. Keeps the maps to and from the image in the view. False
+/// when there is none: the coordinates are left as they are.
+bool setup_polygon_mapping(std::span<const QvPoint> points, std::span<QdVector> texcoords,
                            const QdMatrix &primitive_to_world, View &view);
 
 }  // namespace qv

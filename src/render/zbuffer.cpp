@@ -126,7 +126,7 @@ void PolygonBuffer::fill_smooth(const ScreenPolygon &polygon) {
       colour = patches_.next_blend();
       patches_.add_blend(triangle, poly.colours);
     }
-    patches_.add_lit(triangle, poly, colour);
+    patches_.add_lit(triangle, polygon, colour);
   }
 }
 

@@ -135,7 +135,7 @@ bool attach_child(Code parent_kind, std::string_view parent_name, std::string_vi
 }
 
 bool detach_child(std::string_view child_name) {
-  const char *caller = "detach_child()";
+  const char *const caller = running_command();
   Instance *child = find_instance(child_name);
   if (!child) return false;
   if (child == g_scene->world) {

@@ -263,7 +263,6 @@ Code type_from_file_code(uint16_t code);
 std::string make_name_unique(Code kind, std::string_view name);
 void add_translation(Code kind, std::string_view name, std::string_view unique_name);
 std::string translate_name(Code kind, std::string_view name);
-std::string untranslate_name(Code kind, std::string_view unique_name);
 /// Forgets the translations and the numbering of names.
 void forget_translations();
 

@@ -7,9 +7,9 @@ namespace qv {
 
 namespace {
 
-uint16_t file_code_or_fatal(Choices table, Code code, const char *caller) {
+uint16_t file_code_or_fatal(Choices table, Code code) {
   const int16_t file_code = file_code_of(table, code);
-  if (file_code < 0) report_unknown_code(caller);
+  if (file_code < 0) report_unknown_code(running_command());
   return static_cast<uint16_t>(file_code);
 }
 
@@ -26,21 +26,21 @@ Code filter_from_file_code(uint16_t code) {
 }
 
 uint16_t image_type_to_file_code(Code type) {
-  return file_code_or_fatal(kImageFileTypes, type, "Convert_ImageFileType_To_BDF_Token()");
+  return file_code_or_fatal(kImageFileTypes, type);
 }
 Code image_type_from_file_code(uint16_t code) {
   return code_of_file(kImageFileTypes, code);
 }
 
 uint16_t culling_to_file_code(Code culling) {
-  return file_code_or_fatal(kCullings, culling, "Convert_CullingType_To_BDF_Token()");
+  return file_code_or_fatal(kCullings, culling);
 }
 Code culling_from_file_code(uint16_t code) {
   return code_of_file(kCullings, code);
 }
 
 uint16_t type_to_file_code(Code type) {
-  return file_code_or_fatal(kNumberedTypes, type, "Convert_TYPEx_To_BDF_Token()");
+  return file_code_or_fatal(kNumberedTypes, type);
 }
 Code type_from_file_code(uint16_t code) {
   return code_of_file(kNumberedTypes, code);

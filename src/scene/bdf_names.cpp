@@ -49,7 +49,6 @@ struct Reference {
 };
 
 KeyMap<std::string> g_unique_names;  // by the name in the file
-KeyMap<std::string> g_file_names;    // by the unique name
 Suffixes g_suffixes;
 std::vector<Reference> g_references;
 
@@ -142,7 +141,6 @@ std::string make_name_unique(Code kind, std::string_view name) {
 void add_translation(Code kind, std::string_view name, std::string_view unique_name) {
   // The first entity of a name is the one that references mean.
   g_unique_names.try_emplace({kind, std::string(name)}, unique_name);
-  g_file_names.try_emplace({kind, std::string(unique_name)}, name);
 }
 
 std::string translate_name(Code kind, std::string_view name) {
@@ -150,14 +148,8 @@ std::string translate_name(Code kind, std::string_view name) {
   return found == g_unique_names.end() ? std::string(name) : found->second;
 }
 
-std::string untranslate_name(Code kind, std::string_view unique_name) {
-  const auto found = g_file_names.find({kind, std::string(unique_name)});
-  return found == g_file_names.end() ? std::string(unique_name) : found->second;
-}
-
 void forget_translations() {
   g_unique_names.clear();
-  g_file_names.clear();
   g_suffixes = {};
 }
 

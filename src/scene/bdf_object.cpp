@@ -176,7 +176,7 @@ bool read_node_setting(BdfReader &file, uint16_t opcode, HierarchyNode &node) {
       return true;
     case 1016:
       if (!node.projection) node.projection = std::make_unique<TextureProjection>();
-      return file.read_block("QV_Read_BDF_TxtrParameterization()", 1016, [&](uint16_t packet) {
+      return file.read_block(running_command(), 1016, [&](uint16_t packet) {
         BdfFieldReader field(file, packet);
         projection_fields(field, *node.projection);
         return field.found();

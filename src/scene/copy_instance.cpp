@@ -44,7 +44,7 @@ std::vector<const Instance *> subtree(const Instance &top, const Instance &exclu
 }  // namespace
 
 void copy_instance(std::string_view source_name, std::string_view copy_name) {
-  const char *caller = "QV_Copy_Instance()";
+  const char *const caller = running_command();
   if (source_name == copy_name) {
     report(Severity::error, "ERR_COPY_INST", caller, source_name);
     return;
@@ -65,7 +65,7 @@ void copy_instance(std::string_view source_name, std::string_view copy_name) {
 }
 
 void copy_instance_children(std::string_view source_name, std::string_view destination_name) {
-  const char *caller = "QV_Copy_Instance_Children()";
+  const char *const caller = running_command();
   if (source_name == destination_name) {
     report(Severity::error, "ERR_COPY_CHILD", caller, source_name);
     return;

@@ -37,14 +37,14 @@ std::optional<FaceLine> parse_line(std::string_view line) {
 }  // namespace
 
 void load_cube_list(CubeMapSettings &map, std::string_view file_name) {
-  constexpr char kCaller[] = "LoadFilenamesFromCUBFile()";
+  const char *const caller = running_command();
   std::string name = lower_file_name(file_name);
   if (!name.ends_with(".cub")) name += ".cub";
   std::string path;
   const File file = open_file(name, "rb", false, "QX_SEARCHPATH_MAPS", &path);
   std::vector<unsigned char> bytes;
   if (!file || !read_whole_file(file.get(), bytes)) {
-    report(Severity::error, "ERR_ENVMAP_NOCUB", kCaller, name);
+    report(Severity::error, "ERR_ENVMAP_NOCUB", caller, name);
     return;
   }
 
@@ -57,7 +57,7 @@ void load_cube_list(CubeMapSettings &map, std::string_view file_name) {
     if (line.empty() || line.starts_with('#')) continue;
     const std::optional<FaceLine> parsed = parse_line(line);
     if (!parsed) {
-      report(Severity::error, "ERR_ENVMAP_CUBERR1", kCaller, path, number, line);
+      report(Severity::error, "ERR_ENVMAP_CUBERR1", caller, path, number, line);
       continue;
     }
     Code type = 0;

@@ -15,7 +15,7 @@ bool find_bounds(const Object &object, const QdMatrix &matrix, std::optional<Bou
       update_bb(box, transform_position(point, to_outside));
     };
     if (!primitive->visit_points(add)) {
-      report(Severity::error, "ERR_DIMEN_PRIM", "find_bounds()");
+      report(Severity::error, "ERR_DIMEN_PRIM", running_command());
       return false;
     }
   }
@@ -44,11 +44,11 @@ void bounds_object(std::string_view name) {
 }
 
 void dimen_instance(std::string_view name) {
-  constexpr char kCaller[] = "dimen_instance()";
+  const char *const caller = running_command();
   const Instance *instance = find_instance(name);
   if (!instance) return;
   if (!instance->master) {
-    report(Severity::error, "ERR_DIMEN_NO_MAST", kCaller, name);
+    report(Severity::error, "ERR_DIMEN_NO_MAST", caller, name);
     return;
   }
   std::optional<BoundingBox> box;
@@ -56,7 +56,7 @@ void dimen_instance(std::string_view name) {
   if (box) {
     print_bounds(*box);
   } else {
-    report(Severity::error, "ERR_DIMEN_NO_PRIM", kCaller, instance->master->name);
+    report(Severity::error, "ERR_DIMEN_NO_PRIM", caller, instance->master->name);
   }
 }
 

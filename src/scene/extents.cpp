@@ -1,3 +1,5 @@
+#include "scene/extents.h"
+
 #include "core/args.h"
 #include "core/library.h"
 #include "quivex/scene.h"
@@ -24,6 +26,17 @@ std::optional<BoundingBox> object_bounds(const Object &object) {
   return all;
 }
 
+std::optional<BoundingBox> transformed_bounds(const Object &object, const QdMatrix &matrix) {
+  std::optional<BoundingBox> all;
+  if (object.primitives.empty()) return all;
+  if (object.bounding_box) return transform_bb(*object.bounding_box, matrix);
+  // One by one: turned boxes of parts are tighter than the turned box of the whole.
+  for (const auto &primitive : object.primitives) {
+    if (const auto box = primitive_bounds(*primitive)) unite(all, transform_bb(*box, matrix));
+  }
+  return all;
+}
+
 std::optional<BoundingBox> worldspace_extents(
     bool shadow_casters_only, const std::function<bool(const Instance &)> &leaves_out) {
   std::optional<BoundingBox> all;
@@ -32,17 +45,8 @@ std::optional<BoundingBox> worldspace_extents(
     if (state.hidden || !instance.master) return Walk::go_on;
     if (shadow_casters_only && !instance.casts_shadows) return Walk::go_on;
     if (leaves_out && leaves_out(instance)) return Walk::go_on;
-
-    const Object &object = *instance.master;
-    const auto add = [&](const std::optional<BoundingBox> &box) {
-      if (box) unite(all, transform_bb(*box, state.world_matrix()));
-    };
-    if (object.primitives.empty()) return Walk::go_on;
-    if (object.bounding_box) {
-      add(object.bounding_box);
-    } else {
-      // One by one: turned boxes of parts are tighter than the turned box of the whole.
-      for (const auto &primitive : object.primitives) add(primitive_bounds(*primitive));
+    if (const auto box = transformed_bounds(*instance.master, state.world_matrix())) {
+      unite(all, *box);
     }
     return Walk::go_on;
   });

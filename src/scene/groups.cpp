@@ -21,10 +21,10 @@ Entity *find_group_entity(const char *caller, Code kind, std::string_view name) 
 }  // namespace
 
 void append_to_group(Code kind, std::string_view group_name, std::string_view entity_name) {
-  Entity *entity = find_group_entity("append_to_group()", kind, entity_name);
+  Entity *entity = find_group_entity(running_command(), kind, entity_name);
   if (!entity) return;
   if (entity->group) {
-    report(Severity::error, "ERR_GROUP1", "append_to_group()", entity->group->name);
+    report(Severity::error, "ERR_GROUP1", running_command(), entity->group->name);
     return;
   }
   NamedList<Group> &groups = g_scene->groups;
@@ -41,13 +41,13 @@ void delete_node_from_group(Code kind, std::string_view entity_name) {
 
 bool check_for_groups() {
   if (!g_scene->groups.empty()) return false;
-  report(Severity::error, "ERR_NO_GROUPS", "check_for_groups()");
+  report(Severity::error, "ERR_NO_GROUPS", running_command());
   return true;
 }
 
 bool check_for_instances() {
   if (g_scene->instances.size() > 1) return false;
-  report(Severity::error, "ERR_NO_INST_DEF", "check_for_instances()");
+  report(Severity::error, "ERR_NO_INST_DEF", running_command());
   return true;
 }
 

@@ -97,19 +97,19 @@ void ChildList::rename(Instance &child, std::string name) {
 // --- finding ------------------------------------------------------------------------------------
 
 Object *find_object(std::string_view name) {
-  return find_entity(g_scene->objects, name, "find_object()", "ERR_FIND_OBJ");
+  return find_entity(g_scene->objects, name, running_command(), "ERR_FIND_OBJ");
 }
 
 Instance *find_instance(std::string_view name) {
-  return find_entity(g_scene->instances, name, "find_instance()", "ERR_FIND_INST");
+  return find_entity(g_scene->instances, name, running_command(), "ERR_FIND_INST");
 }
 
 Group *find_group(std::string_view name) {
-  return find_entity(g_scene->groups, name, "find_group()", "ERR_FIND_GRP");
+  return find_entity(g_scene->groups, name, running_command(), "ERR_FIND_GRP");
 }
 
 Light *find_light(std::string_view name) {
-  return find_entity(g_scene->lights, name, "find_light()", "ERR_FIND_LIGHT");
+  return find_entity(g_scene->lights, name, running_command(), "ERR_FIND_LIGHT");
 }
 
 Camera *find_camera(std::string_view name) {
@@ -117,12 +117,11 @@ Camera *find_camera(std::string_view name) {
 }
 
 Texture *find_texture(std::string_view name) {
-  return find_entity(g_scene->textures, name, "find_texture()", "ERR_FIND_TXTRDEF");
+  return find_entity(g_scene->textures, name, running_command(), "ERR_FIND_TXTRDEF");
 }
 
 OutputDriver *find_outputdriver(std::string_view name) {
-  return find_entity(g_scene->output_drivers, name, "find_outputdriver()",
-                     "ERR_FIND_OUTPUT_DRIVER");
+  return find_entity(g_scene->output_drivers, name, running_command(), "ERR_FIND_OUTPUT_DRIVER");
 }
 
 // --- creating -----------------------------------------------------------------------------------
@@ -137,16 +136,16 @@ Object *add_object(std::string_view name) {
 }
 
 Object *create_null_object(std::string_view name) {
-  return new_object("create_null_object()", name);
+  return new_object(running_command(), name);
 }
 
 Instance *add_instance(std::string_view object_name, std::string_view name) {
   Object *master = find_object(object_name);
-  return master ? new_instance("add_instance()", name, master) : nullptr;
+  return master ? new_instance(running_command(), name, master) : nullptr;
 }
 
 Instance *create_null_instance(std::string_view name) {
-  return new_instance("create_null_instance()", name, nullptr);
+  return new_instance(running_command(), name, nullptr);
 }
 
 Primitive &add_primitive_entry(std::unique_ptr<Primitive> primitive) {
@@ -169,7 +168,7 @@ void set_object_surface(Surface &surface) {
 
 void change_instobj_surf_ptr(Code kind, std::string_view name, std::string_view surface_name) {
   if (surface_name == kInheritedSurface) {
-    report(Severity::error, "ERR_MARKER_ASSIGN", "change_instobj_surf_ptr()", surface_name);
+    report(Severity::error, "ERR_MARKER_ASSIGN", running_command(), surface_name);
     return;
   }
   Surface *surface = nullptr;

@@ -190,7 +190,5 @@ void delete_object(Object &object);
 void delete_instance(Instance &instance);
 /// Takes an entity out of its group; an empty group goes with its last member.
 void remove_from_group(Entity &entity);
-/// Drops the current primitive of the object being defined; `name` goes into the report.
-void remove_primitive(std::string_view name);
 
 }  // namespace qv

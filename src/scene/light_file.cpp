@@ -85,7 +85,7 @@ class LightReader {
         file_.read_flag();  // the instance's name says it
         return true;
       case kMatrix:
-        light_.matrix = file_.read_matrix();
+        matrix_ = file_.read_matrix();
         return true;
       case kInstance:
         carrier_ = file_.read_string();
@@ -115,12 +115,13 @@ class LightReader {
       if (light) light_.name = make_name_unique(tok::LIGHT, light_.name);
       light = alloc_light(std::move(light_), true);
     }
-    if (light) add_references(*light);
+    if (!light) return;
+    if (matrix_) light->matrix = *matrix_;
+    add_references(*light);
   }
 
   void replace(Light &light) {
     light.settings = light_.settings;
-    light.matrix = light_.matrix;
     light.attached_instance = nullptr;
     light.shadow_maps = std::move(light_.shadow_maps);
     check_light_params(light, true);
@@ -138,6 +139,7 @@ class LightReader {
   BdfReader &file_;
   const BdfSelection &selection_;
   Light light_{""};
+  std::optional<QdMatrix> matrix_;
   std::string carrier_;
   std::vector<MapCamera> map_cameras_;
   bool selected_ = false;

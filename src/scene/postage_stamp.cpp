@@ -102,7 +102,7 @@ void write_bdf_snapshot_image(BdfWriter &file, const PostageStamp &stamp, StampB
 }
 
 bool read_bdf_snapshot_image(BdfReader &file, StampBlock kind, PostageStamp &stamp) {
-  constexpr char kCaller[] = "QV_Read_BDF_SnapShotImage()";
+  const char *const caller = running_command();
   PostageStamp read;
   std::array<uint32_t, 3> stated = {};
   const auto word = [&](uint16_t &field) {
@@ -113,7 +113,7 @@ bool read_bdf_snapshot_image(BdfReader &file, StampBlock kind, PostageStamp &sta
     read_buffer(file, bytes, length);
     return true;
   };
-  const bool ok = file.read_block(kCaller, static_cast<uint16_t>(kind), [&](uint16_t opcode) {
+  const bool ok = file.read_block(caller, static_cast<uint16_t>(kind), [&](uint16_t opcode) {
     switch (opcode) {
       case 0x935:
         return word(read.width);
@@ -142,7 +142,7 @@ bool read_bdf_snapshot_image(BdfReader &file, StampBlock kind, PostageStamp &sta
   if (!ok) return false;
   const std::array found = {read.data_length, read.palette_length, read.index_length};
   if (const auto [want, got] = std::ranges::mismatch(stated, found); want != stated.end()) {
-    report(Severity::error, "ERR_BDF_SNAPSHOT_MEM", kCaller, *want);
+    report(Severity::error, "ERR_BDF_SNAPSHOT_MEM", caller, *want);
     file.fail();
     return false;
   }

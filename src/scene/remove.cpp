@@ -85,7 +85,7 @@ void Removal::remove(Object &object) {
 }
 
 void Removal::leave_group(Entity &entity) {
-  const char *caller = "remove_from_group()";
+  const char *const caller = running_command();
   Group *group = std::exchange(entity.group, nullptr);
   if (!group) {
     report(Severity::error, "ERR_GROUP_ASSOC2", caller, entity.name);
@@ -113,14 +113,6 @@ void delete_instance(Instance &instance) {
 }
 void remove_from_group(Entity &entity) {
   Removal().leave_group(entity);
-}
-
-void remove_primitive(std::string_view name) {
-  Scene &scene = *g_scene;
-  const Primitive *current = std::exchange(scene.current_primitive, nullptr);
-  std::erase_if(scene.object_being_defined->primitives,
-                [&](const auto &primitive) { return primitive.get() == current; });
-  report(Severity::warning, "ERR_REMOVE_PRIM", name);
 }
 
 }  // namespace qv

@@ -78,7 +78,6 @@ void reset_scene() {
   Scene &scene = *g_scene;
   delete_scene_contents(scene);
   scene.opt.background.scheme = tok::COLOUR;
-  scene.random_seeds = {};
 
   scene.world = &scene.instances.add("world", nullptr);
   create_default_surfaces();

@@ -17,12 +17,12 @@ void params_fields(auto &f, auto &params) {
   f.number(2353, params.resolution, 1);
   f.culling(2356, params.culling_override);
   f.real(2093, params.ambient_attenuation, 0);
-  f.number(2094, params.samples, 1);
+  f.number(2094, params.samples, 0);
   f.real(2095, params.res_factor, 0);
   f.real(2096, params.bias0, 0);
   f.real(2097, params.bias1, 0);
   f.real(2098, params.min_size, 0);
-  f.number(2099, params.min_samples, 1);
+  f.number(2099, params.min_samples, 0);
   f.number(2417, params.flags);
 }
 

@@ -50,13 +50,13 @@ Surface *find_surface_ptr(std::string_view name) {
 }
 
 Surface *alloc_surface(std::string_view name, const SurfaceSettings &settings) {
-  constexpr char kCaller[] = "alloc_surface()";
+  const char *const caller = running_command();
   if (name.empty()) {
-    report(Severity::fatal, "FATAL_SURF_0_LEN", kCaller);
+    report(Severity::fatal, "FATAL_SURF_0_LEN", caller);
     return nullptr;
   }
   if (lookup_surface(name)) {
-    report(Severity::error, "ERR_SURF_ALLOCD", kCaller, name);
+    report(Severity::error, "ERR_SURF_ALLOCD", caller, name);
     return nullptr;
   }
   Surface &surface = g_scene->surfaces.add(std::string(name));
@@ -70,11 +70,11 @@ void create_default_surfaces() {
 }
 
 void delete_surface(Surface &surface) {
-  constexpr char kCaller[] = "delete_surface()";
+  const char *const caller = running_command();
   if (surface.name == kDefaultSurface || surface.name == kInheritedSurface) {
-    report(Severity::error, "ERR_SURF_RM_DEF", kCaller, surface.name);
+    report(Severity::error, "ERR_SURF_RM_DEF", caller, surface.name);
   } else if (surface.users != 0) {
-    report(Severity::error, "ERR_SURF_RM_PTRS", kCaller, surface.name);
+    report(Severity::error, "ERR_SURF_RM_PTRS", caller, surface.name);
   } else {
     g_scene->surfaces.remove(surface);
   }
@@ -82,7 +82,7 @@ void delete_surface(Surface &surface) {
 
 void copy_surface(std::string_view source_name, std::string_view copy_name) {
   if (source_name == copy_name) {
-    report(Severity::error, "ERR_COPY_SURFACE", "QV_Copy_Surface()", source_name);
+    report(Severity::error, "ERR_COPY_SURFACE", running_command(), source_name);
     return;
   }
   const Surface *source = find_surface_ptr(source_name);

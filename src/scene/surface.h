@@ -17,7 +17,7 @@ struct BdfSelection;
 struct Chrome {
   bool enabled = false;
   float reflection = 1.0f;
-  std::optional<QdMatrix> rotation;
+  std::optional<QdMatrix> rotation = {};
   QvRgba ground = {0.39f, 0.39f, 0.98f, 1};
   QvRgba horizon = {0, 0, 0, 1};
   QvRgba sky = {0.78f, 0.78f, 0.78f, 1};
@@ -56,7 +56,7 @@ struct CubeMapSettings {
 struct SphereMapSettings {
   bool enabled = false;
   float reflection = 1.0f;
-  std::optional<QdMatrix> rotation;
+  std::optional<QdMatrix> rotation = {};
   TextureRef texture;
   float u_scale = 1, v_scale = 1;
   float u_offset = 0, v_offset = 0;

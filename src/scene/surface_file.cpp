@@ -12,8 +12,6 @@
 namespace qv {
 namespace {
 
-constexpr char kCaller[] = "QV_Read_BDF_Surface()";
-
 enum : uint16_t { kName = 7, kSurfaceBlock = 1004, kCoefficients = 2025 };
 
 // --- packets that are kept in another form than the settings ------------------------------------
@@ -106,9 +104,9 @@ void sphere_texture(BdfFieldReader &f, SphereMapSettings &map, const std::string
   }
   map.enabled = false;
   if (texture) {
-    report(Severity::error, "ERR_BDF_SPHENVMAP_3D", kCaller, surface, name);
+    report(Severity::error, "ERR_BDF_SPHENVMAP_3D", running_command(), surface, name);
   } else {
-    report(Severity::error, "ERR_BDF_SPHENVMAP_2D", kCaller, surface, name);
+    report(Severity::error, "ERR_BDF_SPHENVMAP_2D", running_command(), surface, name);
   }
 }
 
@@ -150,12 +148,12 @@ void solarize_fields(BdfFieldReader &f, SurfaceSettings &s) {
 template <class T, class List>
 void optional_block(BdfFieldWriter &f, uint16_t opcode, const std::optional<T> &settings,
                     List list) {
-  if (settings) f.block(kCaller, opcode, [&](auto &b) { list(b, *settings); });
+  if (settings) f.block(running_command(), opcode, [&](auto &b) { list(b, *settings); });
 }
 
 template <class T, class List>
 void optional_block(BdfFieldReader &f, uint16_t opcode, std::optional<T> &settings, List list) {
-  f.block(kCaller, opcode, [&](auto &b) {
+  f.block(running_command(), opcode, [&](auto &b) {
     if (!settings) settings.emplace();
     list(b, *settings);
   });
@@ -259,7 +257,7 @@ void surface_fields(auto &f, auto &s, const std::string &name) {
                  [](auto &b, auto &models) { render_model_fields(b, models); });
   f.code(2030, s.shading_override, kShadingOverrides, tok::OFF);
   stamp_block(f, s.stamp);
-  f.block(kCaller, 1012, [&](auto &b) { solarize_fields(b, s); });
+  f.block(running_command(), 1012, [&](auto &b) { solarize_fields(b, s); });
   layer_blocks(f, s.layers);
 }
 
@@ -312,7 +310,7 @@ bool read_bdf_surface(BdfReader &file, const BdfSelection &selection) {
   std::string name;
   SurfaceSettings settings;
   bool selected = true;
-  const bool read = file.read_block(kCaller, kSurfaceBlock, [&](uint16_t opcode) {
+  const bool read = file.read_block(running_command(), kSurfaceBlock, [&](uint16_t opcode) {
     if (opcode == kName) {
       name = file.read_string();
       selected = selection.matches(name);

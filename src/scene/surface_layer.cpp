@@ -34,18 +34,18 @@ bool update_surftxtr_texturelink(TextureLayer &layer, std::string_view name) {
 }
 
 bool remove_surftxtr_node(SurfaceLayers &layers, std::string_view name) {
-  TextureLayer *layer = require_layer("remove_surftxtr_node()", layers, name);
+  TextureLayer *layer = require_layer(running_command(), layers, name);
   if (layer) layers.erase(layers.begin() + (layer - layers.data()));
   return layer;
 }
 
 bool rename_surftxtr_node(SurfaceLayers &layers, std::string_view old_name,
                           std::string_view new_name) {
-  constexpr char kCaller[] = "rename_surftxtr_node()";
-  TextureLayer *layer = require_layer(kCaller, layers, old_name);
+  const char *const caller = running_command();
+  TextureLayer *layer = require_layer(caller, layers, old_name);
   if (!layer) return false;
   if (find_surftxtr(layers, new_name)) {
-    report(Severity::error, "ERR_RENAME_TXTR_REF", kCaller, new_name);
+    report(Severity::error, "ERR_RENAME_TXTR_REF", caller, new_name);
     return false;
   }
   layer->name = new_name;

@@ -1,10 +1,9 @@
 #include "scene/surface_layer_file.h"
 #include "core/choices.h"
+#include "core/report.h"
 
 namespace qv {
 namespace {
-
-constexpr char kCaller[] = "QV_Read_BDF_Surface()";
 
 enum : uint16_t { kLayerBlock = 1018, kTextureName = 8, kSwitches = 2040 };
 
@@ -199,7 +198,7 @@ void layer_blocks(BdfFieldReader &f, SurfaceLayers &layers) {
   BdfReader &file = f.file();
   TextureLayer layer;
   std::string texture;
-  const bool read = file.read_block(kCaller, kLayerBlock, [&](uint16_t opcode) {
+  const bool read = file.read_block(running_command(), kLayerBlock, [&](uint16_t opcode) {
     if (opcode != kTextureName) return read_packet(file, opcode, layer);
     texture = translate_name(tok::TEXTURE, file.read_string());
     return true;

@@ -40,7 +40,7 @@ void set_octaves(PatternParams &pattern, int octaves, const char *caller) {
 
 void delete_texture(Texture &texture) {
   if (texture.users != 0) {
-    report(Severity::error, "ERR_TXTR_SURFPNT", "delete_texture_node()", texture.name);
+    report(Severity::error, "ERR_TXTR_SURFPNT", running_command(), texture.name);
   } else {
     g_scene->textures.remove(texture);
   }
@@ -48,7 +48,7 @@ void delete_texture(Texture &texture) {
 
 void copy_texture(std::string_view source_name, std::string_view copy_name) {
   if (source_name == copy_name) {
-    report(Severity::error, "ERR_COPY_TEXTURE", "QV_Copy_Texture()", source_name);
+    report(Severity::error, "ERR_COPY_TEXTURE", running_command(), source_name);
     return;
   }
   const Texture *source = find_texture(source_name);

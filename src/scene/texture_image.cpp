@@ -32,7 +32,7 @@ void FreeTexels::operator()(Texel *texels) const {
 }
 
 TextureImageRef share_texture_image(std::string_view file, Code type, const AlphaSource &alpha) {
-  if (file.empty()) report(Severity::fatal, "FATAL_IMG_0_LEN", "add_image_node()");
+  if (file.empty()) report(Severity::fatal, "FATAL_IMG_0_LEN", running_command());
   auto &images = g_scene->texture_images;
   const AlphaSource wanted = normalised(alpha);
   std::erase_if(images, [](const auto &image) { return image.expired(); });

@@ -95,6 +95,7 @@ class TreeWalker {
         continue;
       }
       Instance &child = **siblings.next++;
+      siblings.fetch_ahead();
       static_cast<WalkInheritance &>(state_) = siblings.inherited;
       enter_instance(state_, siblings.depth, child);
       state_.has_next_sibling = siblings.next != siblings.end;
@@ -109,6 +110,18 @@ class TreeWalker {
     ChildList::iterator next, end;
     int depth;
     WalkInheritance inherited;
+    ChildList::iterator fetched = next;
+
+    /// Instances lie scattered in memory: in a large scene, most of a walk was waiting for each.
+    void fetch_ahead() {
+      if (fetched == end) return;
+      const Instance &instance = **fetched++;
+      for (const void *part : std::initializer_list<const void *>{
+               &instance, &instance.matrix, &instance.children, &instance.surface, &instance.hidden,
+               &instance.master}) {
+        __builtin_prefetch(part);
+      }
+    }
   };
 
   /// Calls back for the current instance and notes what lies below it. False: the walk ends.
@@ -141,7 +154,10 @@ class TreeWalker {
 
   void add_children(const HierarchyNode &parent, int depth, const WalkInheritance &inherited) {
     if (parent.children.empty()) return;
-    pending_.push_back({parent.children.begin(), parent.children.end(), depth, inherited});
+    Siblings &siblings = pending_.emplace_back(
+        Siblings{parent.children.begin(), parent.children.end(), depth, inherited});
+    constexpr int kAhead = 4;
+    for (int i = 0; i < kAhead; ++i) siblings.fetch_ahead();
   }
 
   const WalkCallback &callback_;

@@ -3,13 +3,10 @@
 #pragma once
 
 #include "commands/entities.h"
+#include "commands/flush.h"
 #include "commands/listing.h"
-#include "commands/scenes.h"
 #include "core/colour_names.h"
-#include "materials/textures.h"
-#include "render/automatic_maps.h"
 #include "scene/light.h"
-#include "scene/shadow_map.h"
 #include "scene/transform.h"
 #include "script/interpreter.h"
 
@@ -28,6 +25,7 @@ void transform(Code word, Code kind, Name entity, Transformation values);
 
 struct AxesDraft : Draft {
   explicit AxesDraft(HierarchyNode &node) : node(node), axes(node.axes) {}
+  bool edits_in_place() const override { return true; }
   HierarchyNode &node;
   QdAxes axes;
 };
@@ -41,6 +39,7 @@ void set_local_axes(Interpreter &script);
 
 struct InstanceDraft : Draft {
   explicit InstanceDraft(Instance &instance) : instance(instance) {}
+  bool edits_in_place() const override { return true; }
   Instance &instance;
   // Of the automatic map whose settings are read.
   bool *use_global_values = nullptr;

@@ -14,6 +14,7 @@ struct SurfaceDraft : Draft {
   SurfaceDraft(Name name, SurfaceSettings *existing)
       : name(name), settings(existing ? *existing : prepared) {}
   bool is_new() const { return &settings == &prepared; }
+  bool edits_in_place() const override { return !is_new(); }
 
   const Name name;
   SurfaceSettings prepared;

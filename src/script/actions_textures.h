@@ -36,6 +36,8 @@ void set_key_tolerance(Interpreter &script, const QdVector &tolerance);
 struct ProjectionDraft : Draft {
   explicit ProjectionDraft(TextureProjection &target) : target(target), projection(target) {}
 
+  bool edits_in_place() const override { return true; }
+
   TextureProjection &target;
   TextureProjection projection;
 };

@@ -6,8 +6,8 @@ namespace qv {
 namespace {
 
 [[maybe_unused]] const bool g_installed = [] {
-  script_hooks = {abort_script_files, recover_from_error, send_to_script_callback, script_runs,
-                  list_variables};
+  script_hooks = {abort_script_files, recover_from_error,    send_to_script_callback,
+                  script_runs,        script_edits_in_place, list_variables};
   return true;
 }();
 

@@ -185,7 +185,7 @@ void ScriptInput::skip_body(int rejected, int level) {
   while (depth > 0) {
     if (at_ == end_) {
       if (open_files() <= std::max(level, 1)) {
-        report(Severity::error, "LEX_CURLY1", "lex_skip_to_next_close_curly()", first_line);
+        report(Severity::error, "LEX_CURLY1", running_command(), first_line);
         return;
       }
       close_file();
@@ -202,7 +202,7 @@ void ScriptInput::skip_comment_block() {
   do {
     drop_line();
     if (at_ == end_) {
-      report(Severity::error, "LEX_COMT1", "INPUT()", first_line);
+      report(Severity::error, "LEX_COMT1", running_command(), first_line);
       return;
     }
   } while (!std::string_view(at_, end_).starts_with("comment"));

@@ -98,6 +98,10 @@ void Interpreter::clean_up() {
   if (listing_) print_prompt();
 }
 
+bool Interpreter::edits_in_place() const {
+  return scene_.script.parsing && draft_ && draft_->edits_in_place();
+}
+
 void Interpreter::abort() {
   input_.close_all();
   last_prompted_line_ = input_.line() - 1;
@@ -202,6 +206,10 @@ bool send_to_script_callback(const char *text) {
 
 bool script_runs() {
   return g_scene && g_scene->interpreter && g_scene->interpreter->running();
+}
+
+bool script_edits_in_place() {
+  return g_scene && g_scene->interpreter && g_scene->interpreter->edits_in_place();
 }
 
 void list_variables() {

@@ -21,6 +21,8 @@ struct Scene;
 /// fatal report, when the next command begins.
 struct Draft {
   virtual ~Draft() = default;
+  /// True when settings go straight into an entity of the scene, which must stay until then.
+  virtual bool edits_in_place() const { return false; }
 };
 
 class Interpreter {
@@ -35,6 +37,7 @@ class Interpreter {
   /// Goes on with the text of a file, and then with the next line of the one that asked for it.
   bool read_file(const std::string &name);
   bool running() const { return running_; }
+  bool edits_in_place() const;
   /// Closes all files and drops the rest of the input. A run that is under way ends.
   void abort();
   /// Deletes the object whose definition is open. The draft stays: a fatal report may come from it.
@@ -122,6 +125,7 @@ void recover_from_error();
 /// False when the host has no callback.
 bool send_to_script_callback(const char *text);
 bool script_runs();
+bool script_edits_in_place();
 void list_variables();
 
 }  // namespace qv

@@ -11,7 +11,6 @@
 namespace qv {
 namespace {
 
-constexpr char kCaller[] = "lex_parser()";
 constexpr char kEndOfFile = 7;
 constexpr size_t kLongestText = 255;
 
@@ -92,14 +91,14 @@ int Scanner::scan(Value &value) {
         if (input_.open_files() > 0) {
           skip_comment();
         } else {
-          report(Severity::error, "LEX_C_STYLE", kCaller);
+          report(Severity::error, "LEX_C_STYLE", running_command());
         }
         break;
       case '*':
         ++at;
         if (*at != '/') return c;
         ++at;
-        report(Severity::error, "LEX_C_ENDCOMMENT", kCaller);
+        report(Severity::error, "LEX_C_ENDCOMMENT", running_command());
         break;
       case '"':
         if (string(value)) return tok::STRING;
@@ -196,7 +195,7 @@ void Scanner::skip_comment() {
   const char *&at = input_.at_;
   for (int depth = 1; depth > 0;) {
     if (at == input_.end()) {
-      report(Severity::error, "LEX_COMMENT_END", "skip_comment()");
+      report(Severity::error, "LEX_COMMENT_END", running_command());
       return;
     }
     const char c = *at++;

@@ -155,7 +155,7 @@ void set_automap(Interpreter &script, Code setting, int32_t value) {
       map.texture = value != 0;
       break;
     default:
-      report_unknown_code("set_automap()");
+      report_unknown_code(running_command());
   }
 }
 

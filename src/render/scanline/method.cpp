@@ -13,8 +13,66 @@ ScanlineMethod::ScanlineMethod(RenderPass &pass, int columns, int rows)
   if (!pass_.is_quiet()) report(Severity::info, "INFO_ZSCAN_ACCUM", "StartZScanline()");
 }
 
+/// True for a quadrilateral that is not flat, where the eye would see its mean plane far from its
+/// corners.
+static bool is_bent(const ScreenPolygon &polygon, bool perspective) {
+  constexpr float kFar = 0.05f;  // of its size
+  const QvPipePoly &poly = polygon.poly;
+  if (poly.num_vertices != 4 || poly.is_hole || poly.hole_vertex_count > 0) return false;
+  const auto &[normal, d, valid] = polygon.plane;
+  const QdVector across = xyz(poly.vertices[2]) - xyz(poly.vertices[0]);
+  const float least = kFar * kFar * dot(across, across);
+  for (int i = 1; i < 4; ++i) {
+    const QdVector corner = xyz(poly.vertices[i]);
+    const float along = dot(normal, corner), off = along + d;
+    const float facing = perspective ? along * along / dot(corner, corner) : normal.z * normal.z;
+    if (off * off > least * facing) return true;
+  }
+  return false;
+}
+
 void ScanlineMethod::polygon(const ScreenPolygon &polygon) {
-  spans_.add(polygon, order_);
+  // Lines would show the cut.
+  if (pass_.options.render_level != tok::HIDDENRAS && is_bent(polygon, pass_.view.perspective)) {
+    add_in_halves(polygon);
+  } else {
+    spans_.add(polygon, order_);
+  }
+}
+
+/// Adds the triangles of the corners 1, 2, 3 and 0, 1, 3: those that the z-buffer draws.
+void ScanlineMethod::add_in_halves(const ScreenPolygon &polygon) {
+  const QvPipePoly &whole = polygon.poly;
+  QvPoint ndc[4];
+  std::copy_n(polygon.ndc, 4, ndc);
+  const auto add = [&](int first) {
+    QvPipePoly half = whole;
+    half.num_vertices = 3;
+    half.num_normals = std::min(half.num_normals, 3);
+    half.plane_normal = nullptr;
+    half.vertices += first;
+    half.normals += first;
+    half.colours += first;
+    half.texcoords += first;
+    half.tangents_u += first;
+    half.tangents_v += first;
+    const Pipeline &pipeline = pass_.pipeline;
+    const FacePlane plane = pipeline.plane_of(half);
+    if (pipeline.is_edge_on(plane)) return;
+    const bool back = half.num_normals > 1 && pipeline.shows_back(half, plane);
+    spans_.add({half, ndc + first, polygon.surface, polygon.place, polygon.finish, plane, back},
+               order_);
+  };
+  add(1);
+  const auto skip_third = [](auto *values) { values[2] = values[3]; };
+  skip_third(ndc);
+  skip_third(whole.vertices);
+  skip_third(whole.normals);
+  skip_third(whole.colours);
+  skip_third(whole.texcoords);
+  skip_third(whole.tangents_u);
+  skip_third(whole.tangents_v);
+  add(0);
 }
 
 void ScanlineMethod::finish() {

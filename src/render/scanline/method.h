@@ -26,6 +26,8 @@ class ScanlineMethod : public RenderMethod {
   ScanSpans spans_;
 
  private:
+  void add_in_halves(const ScreenPolygon &polygon);
+
   /// A primitive whose turn comes when the image has come down to its highest row.
   struct Deferred {
     int row;

@@ -127,6 +127,7 @@ void SpanShader::interpolate(const Piece &piece) {
     }
     if (!material.lit) continue;
     set(kDepth, first, depth + (x - span.left) * depth_slope);
+    set(kBack, first, lanes(polygon.shows_back));
     for (int c = 0; c < 3; ++c) {
       set(Channel(kNormalX + c), first, from[kNormal + c] + way * slope[kNormal + c]);
     }
@@ -138,42 +139,36 @@ void SpanShader::interpolate(const Piece &piece) {
 
 /// How the surface's images lie on the samples.
 void SpanShader::add_footprints(const Piece &piece) {
-  constexpr int kTangents = 2;  // their place in a ScanImage
   const ScanSpan &span = *piece.span;
-  const ScanPolygon &polygon = spans_.polygon(span);
   const auto of_vertex = [&](uint32_t i) -> const ScanImage & { return spans_.image(i); };
-  const auto [from, per_column] = values_over(span, of_vertex);
-  const Lanes per_row = change_per_row(span, of_vertex, per_column);
+  const auto [from, dx] = values_over(span, of_vertex);
+  const Lanes dy = change_per_row(span, of_vertex, dx);
   const float begin = span.edges[0].at(height_);
-  const bool perspective = pass_.view.perspective;
-  // The reciprocal of z changes evenly over the image.
-  const auto nearness_dx = static_cast<float>(-polygon.depth_per_column);
-  const auto nearness_dy = static_cast<float>(-polygon.depth_per_row);
+  const float least = pass_.view.perspective ? 1 / pass_.view.yon : 1;
 
   for (int i = 0; i < piece.count; i += kLanes) {
     const int first = piece.first + i;
     const Lanes way = get(kX, first) - begin;
-    Lanes u = from[0] + way * per_column[0], v = from[1] + way * per_column[1];
-    Lanes u_dx = lanes(per_column[0]), u_dy = lanes(per_row[0]);
-    Lanes v_dx = lanes(per_column[1]), v_dy = lanes(per_row[1]);
-    if (perspective) {
-      const Lanes z = -1 / get(kDepth, first);
-      u *= z;
-      v *= z;
-      u_dx = (u_dx - u * nearness_dx) * z;
-      u_dy = (u_dy - u * nearness_dy) * z;
-      v_dx = (v_dx - v * nearness_dx) * z;
-      v_dy = (v_dy - v * nearness_dy) * z;
-    }
+    const Lanes scale = 1 / at_least(from[2] + way * dx[2], least);
+    const Lanes u = (from[0] + way * dx[0]) * scale, v = (from[1] + way * dx[1]) * scale;
     set(kU, first, u);
     set(kV, first, v);
-    set(kUDx, first, u_dx);
-    set(kVDx, first, v_dx);
-    set(kUDy, first, u_dy);
-    set(kVDy, first, v_dy);
-    if (!spans_.material(piece.material).finish->textures->has_bumps()) continue;
+    set(kUDx, first, (dx[0] - u * dx[2]) * scale);
+    set(kVDx, first, (dx[1] - v * dx[2]) * scale);
+    set(kUDy, first, (dy[0] - u * dy[2]) * scale);
+    set(kVDy, first, (dy[1] - v * dy[2]) * scale);
+  }
+  if (!spans_.material(piece.material).finish->textures->has_bumps()) return;
+
+  const auto tangents_of = [&](uint32_t i) -> const ScanImage::Tangents & {
+    return spans_.image(i).tangents;
+  };
+  const auto [tangents, tangents_dx] = values_over(span, tangents_of);
+  for (int i = 0; i < piece.count; i += kLanes) {
+    const int first = piece.first + i;
+    const Lanes way = get(kX, first) - begin;
     for (int c = 0; c < 6; ++c) {
-      set(Channel(kTangentU + c), first, from[kTangents + c] + way * per_column[kTangents + c]);
+      set(Channel(kTangentU + c), first, tangents[c] + way * tangents_dx[c]);
     }
   }
 }
@@ -228,6 +223,8 @@ void SpanShader::light(const ScanMaterial &material, int first, int end) {
                       .use_shadows = pass_.options.shadows && (!instance || instance->shadowed),
                       .use_maps = surface.chrome && surface.chrome->enabled};
   SurfaceSpread spread;
+  Mask shows_back = {};
+  group.shows_back = &shows_back;
   if (finish && finish->reflections) group.reflections = &*finish->reflections;
   group.spread = &spread;
   SampleLanes samples;
@@ -246,6 +243,7 @@ void SpanShader::light(const ScanMaterial &material, int first, int end) {
     group.active = kLaneNumbers < end - first;
     group.x = to_integer(x / static_cast<float>(per_pixel_x_));
     samples.point = point_at(x, height_, depth);
+    shows_back = get(kBack, first) > 0;
     const LaneVector normal = {get(kNormalX, first), get(kNormalY, first), get(kNormalZ, first)};
     const Lanes length = square_root(dot(normal, normal));
     samples.normal = samples.face_normal = normal * (1 / at_least(length, 1e-20f));

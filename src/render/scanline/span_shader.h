@@ -51,6 +51,7 @@ class SpanShader {
     kNormalX,
     kNormalY,
     kNormalZ,
+    kBack,  ///< 1 where the back is seen
     kRed,
     kGreen,
     kBlue,

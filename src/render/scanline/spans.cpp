@@ -103,11 +103,11 @@ void ScanSpans::add_images(const ScreenPolygon &polygon) {
   ScanImage *image = &*images_.end() - poly.num_vertices;
   for (int i = 0; i < poly.num_vertices; ++i, ++image) {
     const float scale = view_.perspective ? 1 / poly.vertices[i].z : 1;
-    image->u = poly.texcoords[i].x * scale;
-    image->v = poly.texcoords[i].y * scale;
-    if (!poly.has_tangents) continue;
-    image->tangent_u = xyz(poly.tangents_u[i]);
-    image->tangent_v = xyz(poly.tangents_v[i]);
+    const auto &[u, v, weight] = poly.texcoords[i];
+    image->u = u * scale;
+    image->v = v * scale;
+    image->weight = weight * scale;
+    if (poly.has_tangents) image->tangents = {xyz(poly.tangents_u[i]), xyz(poly.tangents_v[i]), {}};
   }
 }
 
@@ -132,7 +132,8 @@ void ScanSpans::add_plane(const ScreenPolygon &polygon, uint32_t order, int high
        .first_vertex = 0,
        .end_vertex = 0,
        .holes = 0,
-       .next = begins});
+       .next = begins,
+       .shows_back = polygon.shows_back});
   begins = number;
 }
 

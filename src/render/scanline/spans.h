@@ -47,10 +47,14 @@ static_assert(sizeof(ScanVertex) == sizeof(Lanes));
 
 /// How an image lies on a vertex.
 struct ScanImage {
-  float u, v;  ///< under a perspective camera divided by the eye depth
-  QdVector tangent_u, tangent_v;
+  float u, v, weight;  ///< under a perspective camera divided by the eye depth
+  float unused[5];
+  struct Tangents {
+    QdVector u, v;
+    float unused[2];
+  } tangents;
 };
-static_assert(sizeof(ScanImage) == sizeof(Lanes));
+static_assert(sizeof(ScanImage) == 2 * sizeof(Lanes));
 
 /// From this opacity on, nothing behind shows.
 inline constexpr float kOpaque = 0.98f;
@@ -91,6 +95,7 @@ struct ScanPolygon {
   uint32_t first_vertex, end_vertex;
   uint32_t holes;  ///< how many of the next entries are holes of it
   uint32_t next;   ///< of those that begin on the same row
+  bool shows_back;
 
   double depth_at(double x, double y) const {
     return depth + x * depth_per_column + y * depth_per_row;

@@ -5,7 +5,7 @@
 };
 %nterm <text> handle_or_all;
 %nterm <word> member_kind copied_kind entity_kind matrix_kind transformed_kind vector_transform;
-%nterm <word> axis_rotation line_transform light_part listed_kind listed_to_file;
+%nterm <word> axis_rotation line_transform light_part listed_kind listed_to_file flushed_of_all;
 %nterm <on> add_or_remove;
 
 /* --- nodes and hierarchy --------------------------------------------------------------------- */
@@ -155,17 +155,13 @@ listed_kind:
 listed_to_file: CHILDREN | MATRICES | INDEXEDPOLYGONS | CAD3DOBJECTS ;
 
 flushed:
-    AUTOREFLECTMAPS { free_auto_reflectmap_image(nullptr); }
-  | AUTOREFLECTMAPS ',' INSTANCE '=' handle { free_auto_reflectmap_image($5.c_str()); }
-  | IMAGES { unload_texture_images(nullptr); }
-  | IMAGES ',' TEXTURE '=' handle { unload_texture_images($5.c_str()); }
-  | MIPMAPS { free_texture_mipmaps(nullptr); }
-  | MIPMAPS ',' TEXTURE '=' handle { free_texture_mipmaps($5.c_str()); }
-  | POSTAGESTAMP { free_postage_stamps(); }
-  | SHADOWMAPS { flush_shadow_maps(nullptr, nullptr); }
-  | SHADOWMAPS ',' LIGHT '=' handle { flush_shadow_maps($5.c_str(), nullptr); }
+    flushed_of_all { flush($1); }
+  | AUTOREFLECTMAPS ',' INSTANCE '=' handle { flush($1, $5.c_str()); }
+  | IMAGES ',' TEXTURE '=' handle { flush($1, $5.c_str()); }
+  | MIPMAPS ',' TEXTURE '=' handle { flush($1, $5.c_str()); }
+  | SHADOWMAPS ',' LIGHT '=' handle { flush($1, $5.c_str()); }
   | SHADOWMAPS ',' LIGHT '=' handle ',' SHADOWMAP '=' handle {
-      flush_shadow_maps($5.c_str(), $9.c_str());
+      flush($1, $5.c_str(), $9.c_str());
     }
-  | STRUCTURES { empty_scene(); }
   ;
+flushed_of_all: AUTOREFLECTMAPS | IMAGES | MIPMAPS | POSTAGESTAMP | SHADOWMAPS | STRUCTURES ;
