@@ -123,5 +123,8 @@ int main(int argc, char **argv) {
 
   QvRenderStatistics statistics;
   Qv_Render(qk_statistics, &statistics, CMDEND);
+  const QvLastError *error;
+  Qv_Inquire_Last_Error(&error);
+  if (error->label && error->severity >= 4) return 1;
   std::printf("Rendered %.0f polygons into %s\n", statistics.polygons, picture);
 }

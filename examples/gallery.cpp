@@ -157,5 +157,8 @@ int main(int argc, char **argv) {
   Qv_Output_Driver("picture", qk_file, qk_targa, CMDSEP, qk_filename, picture, CMDSEP, qk_enabled,
                    qk_on, CMDEND);
   Qv_Render(CMDEND);
+  const QvLastError *error;
+  Qv_Inquire_Last_Error(&error);
+  if (error->label && error->severity >= 4) return 1;
   std::printf("Rendered every kind of primitive into %s\n", picture);
 }
