@@ -160,9 +160,7 @@ void SpanShader::add_footprints(const Piece &piece) {
   }
   if (!spans_.material(piece.material).finish->textures->has_bumps()) return;
 
-  const auto tangents_of = [&](uint32_t i) -> const ScanImage::Tangents & {
-    return spans_.image(i).tangents;
-  };
+  const auto tangents_of = [&](uint32_t i) -> const ScanTangents & { return spans_.tangents(i); };
   const auto [tangents, tangents_dx] = values_over(span, tangents_of);
   for (int i = 0; i < piece.count; i += kLanes) {
     const int first = piece.first + i;

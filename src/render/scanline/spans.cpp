@@ -107,7 +107,16 @@ void ScanSpans::add_images(const ScreenPolygon &polygon) {
     image->u = u * scale;
     image->v = v * scale;
     image->weight = weight * scale;
-    if (poly.has_tangents) image->tangents = {xyz(poly.tangents_u[i]), xyz(poly.tangents_v[i]), {}};
+  }
+  if (polygon.finish->textures->has_bumps()) add_tangents(poly);
+}
+
+void ScanSpans::add_tangents(const QvPipePoly &poly) {
+  tangents_.resize(vertices_.size());
+  if (!poly.has_tangents) return;
+  ScanTangents *tangents = &*tangents_.end() - poly.num_vertices;
+  for (int i = 0; i < poly.num_vertices; ++i) {
+    tangents[i] = {xyz(poly.tangents_u[i]), xyz(poly.tangents_v[i]), {}};
   }
 }
 
@@ -132,8 +141,8 @@ void ScanSpans::add_plane(const ScreenPolygon &polygon, uint32_t order, int high
        .first_vertex = 0,
        .end_vertex = 0,
        .holes = 0,
-       .next = begins,
-       .shows_back = polygon.shows_back});
+       .shows_back = polygon.shows_back,
+       .next = begins});
   begins = number;
 }
 

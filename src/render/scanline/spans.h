@@ -49,12 +49,15 @@ static_assert(sizeof(ScanVertex) == sizeof(Lanes));
 struct ScanImage {
   float u, v, weight;  ///< under a perspective camera divided by the eye depth
   float unused[5];
-  struct Tangents {
-    QdVector u, v;
-    float unused[2];
-  } tangents;
 };
-static_assert(sizeof(ScanImage) == 2 * sizeof(Lanes));
+static_assert(sizeof(ScanImage) == sizeof(Lanes));
+
+/// The directions in which u and v grow at a vertex.
+struct ScanTangents {
+  QdVector u, v;
+  float unused[2];
+};
+static_assert(sizeof(ScanTangents) == sizeof(Lanes));
 
 /// From this opacity on, nothing behind shows.
 inline constexpr float kOpaque = 0.98f;
@@ -93,14 +96,15 @@ struct ScanPolygon {
   DepthOrder order;
   uint32_t material;
   uint32_t first_vertex, end_vertex;
-  uint32_t holes;  ///< how many of the next entries are holes of it
-  uint32_t next;   ///< of those that begin on the same row
-  bool shows_back;
+  uint32_t holes : 31;  ///< how many of the next entries are holes of it
+  uint32_t shows_back : 1;
+  uint32_t next;  ///< of those that begin on the same row
 
   double depth_at(double x, double y) const {
     return depth + x * depth_per_column + y * depth_per_row;
   }
 };
+static_assert(sizeof(ScanPolygon) == 64);  // of a cache line
 
 /// Takes places in the image, in samples, back to the lines of sight of eye space: to points at the
 /// depth 1, or at any without perspective.
@@ -128,6 +132,8 @@ class ScanSpans {
   const ScanVertex &vertex(uint32_t i) const { return vertices_[i]; }
   /// Only of vertices whose material reads it.
   const ScanImage &image(uint32_t vertex) const { return images_[vertex]; }
+  /// Only of vertices whose material has bumps.
+  const ScanTangents &tangents(uint32_t vertex) const { return tangents_[vertex]; }
   const ScanMaterial &material(uint32_t i) const { return materials_[i]; }
 
   int columns() const { return columns_; }
@@ -153,6 +159,7 @@ class ScanSpans {
 
   int add_vertices(const ScreenPolygon &polygon);
   void add_images(const ScreenPolygon &polygon);
+  void add_tangents(const QvPipePoly &poly);
   void add_plane(const ScreenPolygon &polygon, uint32_t order, int highest_row);
   uint32_t material_of(const ScreenPolygon &polygon);
 
@@ -167,8 +174,9 @@ class ScanSpans {
 
   vec<ScanPolygon> polygons_;
   vec<ScanVertex> vertices_;
-  vec<ScanImage> images_;  ///< of the vertices, up to the last that has one
-  vec<float> x_;           ///< of the vertices, in units of samples
+  vec<ScanImage> images_;       ///< of the vertices, up to the last that has one
+  vec<ScanTangents> tangents_;  ///< likewise
+  vec<float> x_;                ///< of the vertices, in units of samples
   vec<ScanMaterial> materials_;
   std::map<ScanMaterial, uint32_t> material_numbers_;  ///< by first appearance
   uint32_t last_polygon_;                              ///< to which holes belong
