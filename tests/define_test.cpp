@@ -1,3 +1,4 @@
+#include <cmath>
 #include <functional>
 
 #include "geometry/cone.h"
@@ -171,13 +172,18 @@ TEST_F(Define, PolygonsThatCannotBeAreDropped) {
 
 TEST_F(Define, TheBoxOfAnObjectWithPolygonsHoldsAllOfIt) {
   begin();
-  Qv_Polygon_Begin(CMDEND);
-  vertices(3);
-  Qv_Polygon_End(CMDEND);
+  for (const QdFloat x : {NAN, INFINITY, 1.0f}) {
+    const QdVector corner = {x, 0, 0};
+    Qv_Polygon_Begin(CMDEND);
+    Qv_Polygon_Data(qk_vertex, &corner, CMDEND);
+    vertices(3);
+    Qv_Polygon_End(CMDEND);
+  }
   const QdFloat radius = 10;
   Qv_Primitive(qk_sphere, qk_radius, &radius, CMDEND);
   end();
   EXPECT_EQ(find()->bounding_box->minimum.x, -10);
+  EXPECT_EQ(find()->bounding_box->maximum.x, 10);
   EXPECT_EQ(find()->axes.scale, 8);
 }
 

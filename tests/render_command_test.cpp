@@ -92,11 +92,12 @@ TEST_F(RenderCallbackTest, RefusesWhatWouldPullTheSceneAway) {
       Qv_Detach(qk_instance, "a", CMDEND);
       Qv_Flush(qk_structures, CMDEND);
       Qv_Scene_Maintenance(qk_add, &id, CMDEND);
+      Qv_Texture("default", qk_procedural, CMDEND);
       Qv_Reset();
     });
     Qv_Render(CMDEND);
     std::string refusals;
-    for (int i = 0; i < 6; ++i) refusals += i ? " ERR_DURING_RENDER" : "ERR_DURING_RENDER";
+    for (int i = 0; i < 7; ++i) refusals += i ? " ERR_DURING_RENDER" : "ERR_DURING_RENDER";
     EXPECT_EQ(reports(), refusals) << method;
     expect_whole_picture();
   }

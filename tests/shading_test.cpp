@@ -218,10 +218,10 @@ TEST_F(ShadingTest, FogAndMistGrowWithDistance) {
              .near_blend = 0.1f,
              .far_blend = 0.9f};
   const QdVector point = {0, 0, 1};
-  const auto fogged = [&](double distance) {
+  const auto fogged = [&](double distance, float rise = 0) {
     QvRgba colour = {0, 0, 0, 1};
     pass_.reset();
-    apply_atmosphere(pass(), 0, 0, distance, point, colour);
+    apply_atmosphere(pass(), 0, 0, distance, point + QdVector{0, rise, 0}, colour);
     return colour.r;
   };
   EXPECT_FLOAT_EQ(fogged(10), 0.1f);
@@ -235,8 +235,12 @@ TEST_F(ShadingTest, FogAndMistGrowWithDistance) {
   opt.fog.enabled = false;
   opt.mist.enabled = true;
   opt.mist.colour = {1, 1, 1, 1};
-  EXPECT_NEAR(fogged(1), 0.5, 1e-6) << "half of it at the base altitude";
-  EXPECT_NEAR(fogged(3), 0.875, 1e-6);
+  const double half = std::log(2.0);
+  EXPECT_NEAR(fogged(1), 1 - std::exp(-half * half), 1e-6);
+  EXPECT_NEAR(fogged(3), 1 - std::exp(-3 * half * half), 1e-6);
+  EXPECT_NEAR(fogged(3, 0.001f), fogged(3), 1e-3) << "the eye's height shows as a line";
+  opt.mist.base_altitude = 100;
+  EXPECT_EQ(fogged(1, 5), 1) << "deep in the mist";
 }
 
 TEST_F(ShadingTest, VerticesAreLitAsSingleSamplesAre) {

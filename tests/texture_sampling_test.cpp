@@ -129,7 +129,8 @@ TEST_F(TextureSamplingTest, SurvivesAnyNumber) {
     m.window = window;
     m.wrap_u = !m.wrap_u;
     const TextureSampler facts = sampler(m);
-    const float numbers[] = {0, -0.0f, 1, -1, 1e30f, -1e30f, 1e-40f, INFINITY, -INFINITY, NAN};
+    const float numbers[] = {0,      -0.0f, 1,        -1,        1e30f, -1e30f,
+                             1e-40f, 1e-7f, INFINITY, -INFINITY, NAN};
     for (const float u : numbers) {
       for (const float v : numbers) {
         for (const float size : numbers) {

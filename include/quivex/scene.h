@@ -89,7 +89,7 @@ QUIVEX_API QdInt Qv_User_Data_Set(const char *name, QdShort save, QdInt count, Q
 QUIVEX_API QdInt Qv_User_Data_Inquire(const char *name, QdShort *save, QdInt *count, QdShort *type,
                                       void **data);
 QUIVEX_API QdInt Qv_User_Data_Delete(const char *name);
-
+/* Scene files. The status is 0 for success, else 1. */
 QUIVEX_API void Qv_BDF_Write(const char *file_name, QdInt *status, ...);
 QUIVEX_API void Qv_BDF_Read(const char *file_name, QdInt *status, ...);
 

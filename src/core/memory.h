@@ -2,6 +2,7 @@
 // memory statistics and in those of a render.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <new>
@@ -70,5 +71,14 @@ struct CountingAllocator {
 
 template <class T>
 using vec = std::vector<T, CountingAllocator<T>>;
+
+/// Makes room at the end of a list that is either short or very long: once it is not short, it
+/// moves to a place where it can grow for long. The room that it does not use costs nothing there.
+template <class T>
+void make_room(vec<T> &list, size_t count) {
+  constexpr size_t kShort = 4096, kLong = 4 * kLargeBlock / sizeof(T);
+  const size_t size = list.size() + count;
+  if (size > list.capacity() && size > kShort) list.reserve(std::max(4 * size, kLong));
+}
 
 }  // namespace qv

@@ -22,7 +22,8 @@ constexpr int kFractionBits = 12;
 int32_t packed(int x, int y, int z) {
   return (x & 0x3ff) | (y & 0x3ff) << 10 | (z & 0x3ff) << 20;
 }
-LANE_FUNCTION Mask unpacked(const Mask &gradients, int component) {
+/// Of one gradient, or of one in each lane.
+LANE_FUNCTION auto unpacked(const auto &gradients, int component) {
   return gradients << (22 - 10 * component) >> 22;
 }
 
@@ -57,8 +58,10 @@ struct FixedAxis {
   LANE_FUNCTION explicit FixedAxis(Lanes x) {
     // Beyond the limit a fixed-point number would overflow.
     constexpr float kLimit = 524031;
-    x = magnitude(x) > kLimit ? x - to_float(to_integer(x * (1 / kLimit))) * kLimit : x;
-    x = magnitude(x) <= kLimit ? x : Lanes{};
+    if (any(~(magnitude(x) <= kLimit))) {
+      x = magnitude(x) > kLimit ? x - to_float(to_integer(x * (1 / kLimit))) * kLimit : x;
+      x = magnitude(x) <= kLimit ? x : Lanes{};
+    }
     const Mask fixed = to_integer(x * kOne) + kPeriod * kOne;
     cell = fixed >> kFractionBits & (kPeriod - 1);
     offset = fixed & (kOne - 1);
@@ -85,38 +88,59 @@ struct Neighbours {
   }
 };
 
+/// The same for an index that all lanes have in common.
+struct SharedNeighbours {
+  int32_t first, second;
+
+  LANE_FUNCTION SharedNeighbours(const int32_t *table, int32_t index)
+      : first(table[index]), second(table[index + 1]) {}
+};
+
 LANE_FUNCTION Mask mix(const Mask &a, const Mask &b, const Mask &weight) {
   return a + ((b - a) * weight >> kFractionBits);
 }
 
-/// What the gradients of a cell's corners give along its lower and its upper edge in x.
-struct Corner {
+/// Noise at places in cells.
+struct CellNoise {
+  const NoiseTables &tables;
   const FixedAxis &x, &y, &z;
 
-  LANE_FUNCTION Mask value(const Mask &gradients, int i, int j, int k) const {
-    return (unpacked(gradients, 0) * (x.offset - i * kOne) +
-            unpacked(gradients, 1) * (y.offset - j * kOne) +
-            unpacked(gradients, 2) * (z.offset - k * kOne)) >>
+  template <class Entries>
+  LANE_FUNCTION Mask in(const auto &cell_x, const auto &cell_y, const auto &cell_z) const {
+    const int32_t *permutation = tables.permutation.data(), *gradients = tables.gradients.data();
+    const Entries columns(permutation, cell_x);
+    const Entries left(permutation, columns.first + cell_y);
+    const Entries right(permutation, columns.second + cell_y);
+
+    // Between the corners on the left and on the right, at the near and the far side in z.
+    Mask near[2], far[2];
+    for (int j = 0; j < 2; ++j) {
+      const Entries a(gradients, (j ? left.second : left.first) + cell_z);
+      const Entries b(gradients, (j ? right.second : right.first) + cell_z);
+      near[j] = mix(at_corner(a.first, 0, j, 0), at_corner(b.first, 1, j, 0), x.weight);
+      far[j] = mix(at_corner(a.second, 0, j, 1), at_corner(b.second, 1, j, 1), x.weight);
+    }
+    return mix(mix(near[0], near[1], y.weight), mix(far[0], far[1], y.weight), z.weight);
+  }
+
+ private:
+  /// What the gradient of a cell's corner gives.
+  LANE_FUNCTION Mask at_corner(const auto &gradient, int i, int j, int k) const {
+    return (unpacked(gradient, 0) * (x.offset - i * kOne) +
+            unpacked(gradient, 1) * (y.offset - j * kOne) +
+            unpacked(gradient, 2) * (z.offset - k * kOne)) >>
            kFractionBits;
   }
 };
 
 LANE_FUNCTION Lanes gradient_noise(const NoiseTables &t, const LaneVector &point) {
   const FixedAxis x(point.x), y(point.y), z(point.z);
-  const Neighbours columns(t.permutation.data(), x.cell);
-  const Neighbours left(t.permutation.data(), columns.first + y.cell);
-  const Neighbours right(t.permutation.data(), columns.second + y.cell);
-
-  // Between the corners on the left and on the right, at the near and the far side in z.
-  const Corner corner = {x, y, z};
-  Mask near[2], far[2];
-  for (int j = 0; j < 2; ++j) {
-    const Neighbours a(t.gradients.data(), (j ? left.second : left.first) + z.cell);
-    const Neighbours b(t.gradients.data(), (j ? right.second : right.first) + z.cell);
-    near[j] = mix(corner.value(a.first, 0, j, 0), corner.value(b.first, 1, j, 0), x.weight);
-    far[j] = mix(corner.value(a.second, 0, j, 1), corner.value(b.second, 1, j, 1), x.weight);
-  }
-  const Mask value = mix(mix(near[0], near[1], y.weight), mix(far[0], far[1], y.weight), z.weight);
+  const CellNoise noise = {t, x, y, z};
+  // Neighbouring samples mostly lie in one cell.
+  const int cell_x = x.cell[0], cell_y = y.cell[0], cell_z = z.cell[0];
+  const bool spread = any((x.cell ^ cell_x) | (y.cell ^ cell_y) | (z.cell ^ cell_z));
+  const Mask value = spread ? noise.in<Neighbours>(x.cell, y.cell, z.cell)
+                            : noise.in<SharedNeighbours>(cell_x, cell_y, cell_z);
   return to_float(value) * (1 / 256.0f);
 }
 

@@ -167,5 +167,7 @@ void Qv_Texture(const char *name, QdToken kind, ...) {
     report(Severity::error, "ERR_BAD_TXTRTYPE", args.caller(), token);
     return;
   }
-  TextureCommand(args, g_scene->textures.find(name), token == qk_procedural).run(name);
+  Texture *texture = g_scene->textures.find(name);
+  if (texture && refused_during_render(args.caller())) return;
+  TextureCommand(args, texture, token == qk_procedural).run(name);
 }

@@ -256,7 +256,9 @@ std::optional<TextureSampler> TextureSampler::make(const ImageMapping &mapping,
   sampler.window = mapping.window;
   sampler.u_extent = image.u_extent();
   sampler.v_extent = image.v_extent();
-  sampler.footprint_scale = std::max(mapping.window.width(), mapping.window.height());
+  // A crop window may have its corners the other way round.
+  sampler.footprint_scale =
+      std::max(std::fabs(mapping.window.width()), std::fabs(mapping.window.height()));
   if (mapping.mipmap_blur != 0) sampler.footprint_scale *= std::fabs(mapping.mipmap_blur);
   sampler.top_level = image.top_level;
   sampler.lowest_level = image.lowest_level;

@@ -35,8 +35,10 @@ float mist_transmission(const RenderPass &pass, const QdVector &point, double di
     return bounded_exp((h - mist.base_altitude) * kHalving * mist.inverse_thickness, -10);
   };
   const double rise = (height - camera) * mist.inverse_thickness;
-  double thickness = density(height);
-  if (std::abs(rise) > 1e-5) thickness = (density(camera) - thickness) / rise;
+  const double thinning = density(camera) - density(height);
+  // Without a difference it is the limit, or the eye's own height would show as a line.
+  const double thickness =
+      std::abs(rise) > 1e-5 && thinning != 0 ? thinning / rise : -kHalving * density(height);
   return static_cast<float>(
       bounded_exp(thickness * kHalving * distance * mist.inverse_distance, -7));
 }
@@ -49,6 +51,15 @@ float fog_amount(const Fog &fog, double distance) {
   if (linear) return static_cast<float>((1 - t) * fog.near_blend + t * fog.far_blend);
   const double clear = std::exp(-4.6 * t);
   return static_cast<float>((clear > 0.011 ? 1 - clear : 1) * fog.far_blend);
+}
+
+/// Remaps each channel through the colour map of the options.
+void solarize(const SceneOptions &options, QvRgba &colour) {
+  const ColourMap *map = options.solarize_map.get();
+  if (options.solarize != tok::ON || !map) return;
+  colour.r = lookup_colormap(*map, colour.r).r;
+  colour.g = lookup_colormap(*map, colour.g).g;
+  colour.b = lookup_colormap(*map, colour.b).b;
 }
 
 }  // namespace
@@ -76,22 +87,8 @@ QvRgba background_pixel(const RenderPass &pass, int x, int y) {
   if (fog.enabled && fog.fog_background && !fog.use_background_colour) {
     mix(colour, fog.colour, fog_amount(fog, kDistance));
   }
-  solarize_colour(pass.options, nullptr, colour);
+  solarize(pass.options, colour);
   return colour;
-}
-
-void solarize_colour(const SceneOptions &options, const Surface *surface, QvRgba &colour) {
-  const ColourMap *map = nullptr;
-  if (surface && surface->solarize_override == tok::ON) {
-    map = surface->colour_map.get();
-  } else if (options.solarize == tok::ON &&
-             (!surface || surface->solarize_override == tok::DISABLED)) {
-    map = options.solarize_map.get();
-  }
-  if (!map) return;
-  colour.r = lookup_colormap(*map, colour.r).r;
-  colour.g = lookup_colormap(*map, colour.g).g;
-  colour.b = lookup_colormap(*map, colour.b).b;
 }
 
 }  // namespace qv

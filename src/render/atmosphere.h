@@ -10,7 +10,5 @@ void apply_atmosphere(const RenderPass &pass, int x, int y, double distance, con
                       QvRgba &colour);
 /// The background as it is seen: through fog and mist, and solarized.
 QvRgba background_pixel(const RenderPass &pass, int x, int y);
-/// Remaps the channels through the colour map of the options, or the surface's own.
-void solarize_colour(const SceneOptions &options, const Surface *surface, QvRgba &colour);
 
 }  // namespace qv

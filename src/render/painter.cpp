@@ -56,11 +56,9 @@ class Painter : public RenderMethod {
   PolygonArrays work_;
 };
 
-/// Appends to a list that may become very long: it grows in few steps.
 template <class T>
 void append(vec<T> &list, const T *values, int count) {
-  const size_t size = list.size() + count;
-  if (size > list.capacity()) list.reserve(std::max<size_t>(4 * list.size(), 1024 + size));
+  make_room(list, count);
   list.insert(list.end(), values, values + count);
 }
 

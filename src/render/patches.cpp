@@ -9,14 +9,9 @@ namespace {
 
 constexpr QvRgba kClear = {0, 0, 0, 0};
 
-/// Appends to a list that is either short or very long: once it is not short, it moves to a place
-/// where it can grow for long. The room that it does not use costs nothing there.
 template <class T>
 void append(vec<T> &list, const T &item) {
-  constexpr size_t kShort = 4096, kLong = 4 * kLargeBlock / sizeof(T);
-  if (list.size() == list.capacity() && list.size() >= kShort) {
-    list.reserve(std::max(4 * list.size(), kLong));
-  }
+  make_room(list, 1);
   list.push_back(item);
 }
 

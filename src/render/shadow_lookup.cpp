@@ -12,7 +12,6 @@ namespace {
 
 using Image = ShadowMapImage;
 
-// These are for places in a map. What lies far outside of it may give any number.
 LANE_FUNCTION Mask round_down(Lanes x) {
   const Mask whole = to_integer(x);
   return whole + (to_float(whole) > x);
@@ -196,7 +195,7 @@ LightShadows::Answer LightShadows::look_up(const Map &map, const Face &face,
   if (!any(before_light)) return answer;
 
   const Lanes scale = image.perspective ? 1 / at_least(depth, kNearest) : lanes(1);
-  const Lanes x = through(0) * scale, y = through(1) * scale;
+  Lanes x = through(0) * scale, y = through(1) * scale;
   const float r = face.radius;
   const auto reaches = [&](Lanes place, int first, int last) {
     return (place + r > static_cast<float>(first - 1)) & (place - r < static_cast<float>(last + 1));
@@ -204,6 +203,9 @@ LightShadows::Answer LightShadows::look_up(const Map &map, const Face &face,
   const Mask known =
       before_light & reaches(x, image.min_x, image.max_x) & reaches(y, image.min_y, image.max_y);
   if (!any(known)) return answer;
+  // The others may lie too far away for whole numbers.
+  x = known ? x : Lanes{};
+  y = known ? y : Lanes{};
   const Window wide = {round_down(x - r), round_up(x + r), round_down(y - r), round_up(y + r)};
   const Window window = {
       clamped(wide.left, image.min_x, image.max_x), clamped(wide.right, image.min_x, image.max_x),

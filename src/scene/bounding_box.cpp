@@ -7,6 +7,7 @@
 namespace qv {
 
 void update_bb(std::optional<BoundingBox> &box, const QdVector &point) {
+  if (!is_finite(point)) return;  // what it belongs to is not drawn
   if (!box) box = {point, point};
   box->include(point);
 }

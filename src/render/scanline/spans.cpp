@@ -72,6 +72,8 @@ int ScanSpans::add_vertices(const ScreenPolygon &polygon) {
   const size_t first = vertices_.size();
   const bool lit = poly.attribute_flags & kHasNormal;
   const bool one_colour = poly.single_value_flags & kOneColour;
+  make_room(vertices_, n);
+  make_room(x_, n);
   vertices_.resize(first + n);
   x_.resize(first + n);
   int before = row_above(place(polygon.ndc[n - 1].y, rows_)), edges = 0, top = 0;
@@ -99,6 +101,7 @@ int ScanSpans::add_vertices(const ScreenPolygon &polygon) {
 /// Of the vertices that were added last.
 void ScanSpans::add_images(const ScreenPolygon &polygon) {
   const QvPipePoly &poly = polygon.poly;
+  make_room(images_, vertices_.size() - images_.size());
   images_.resize(vertices_.size());
   ScanImage *image = &*images_.end() - poly.num_vertices;
   for (int i = 0; i < poly.num_vertices; ++i, ++image) {
@@ -112,6 +115,7 @@ void ScanSpans::add_images(const ScreenPolygon &polygon) {
 }
 
 void ScanSpans::add_tangents(const QvPipePoly &poly) {
+  make_room(tangents_, vertices_.size() - tangents_.size());
   tangents_.resize(vertices_.size());
   if (!poly.has_tangents) return;
   ScanTangents *tangents = &*tangents_.end() - poly.num_vertices;
@@ -131,6 +135,7 @@ void ScanSpans::add_plane(const ScreenPolygon &polygon, uint32_t order, int high
                         sight_.y_per_row * rows_ + std::abs(constant);
   uint32_t &begins = coming_[highest_row].polygons;
   const auto number = static_cast<uint32_t>(polygons_.size());
+  make_room(polygons_, 1);
   polygons_.push_back(
       {.depth = (a * sight_.x + b * sight_.y + constant) * scale,
        .depth_per_column = a * sight_.x_per_column * scale,
