@@ -43,24 +43,28 @@ class ShadingTest : public LibraryTest {
     return *pass_;
   }
 
-  ShadeRequest sample(const QdVector &normal = {0, 0, -1}) {
-    ShadeRequest request = {};
-    request.point = {0, 0, 10};
-    request.face_normal = request.normal = normal;
-    request.values = {surface(), QvRgba{1, 0.5f, 0, 1}};
-    request.surface = &surface();
-    request.place = &place_;
-    request.pass = &pass();
-    return request;
+  SampleLanes sample(const QdVector &normal = {0, 0, -1}) {
+    return {.point = lanes(QdVector{0, 0, 10}),
+            .face_normal = lanes(normal),
+            .normal = lanes(normal),
+            .values = {surface(), lanes(QvRgba{1, 0.5f, 0, 1})}};
   }
-  static QvRgba shade(const ShadeRequest &request) {
-    ShadeResult result;
-    shade_pixel(request, true, result);
-    return result.base;
+  QvRgba shade(const SampleLanes &samples) {
+    const ShadeGroup group = {.pass = pass(),
+                              .surface = surface(),
+                              .lights = pass().lights.reaching(instance_),
+                              .active = Mask{-1},
+                              .x = {},
+                              .y = 0,
+                              .use_shadows = false,
+                              .use_maps = false};
+    ShadedLanes shaded;
+    shade_samples(group, samples, true, shaded);
+    return one_of(shaded.base, 0);
   }
 
   View view_;
-  PrimitivePlace place_;
+  const Instance *instance_ = nullptr;  ///< that the samples are of
   std::optional<RenderPass> pass_;
 };
 
@@ -172,17 +176,16 @@ TEST_F(ShadingTest, AmbientLuminousAndDisabledLights) {
   add_light(tok::AMBIENT_COMP, {}).settings.intensity = 0.4f;
   Light &lamp = add_light(tok::LIGHT_DIRECTION, towards(0));
   Instance instance("instance", nullptr);
-  place_.instance = &instance;
-  ShadeRequest request = sample();
-  EXPECT_NEAR(shade(request).g, 0.5f * (0.2f + 1), 1e-5);
+  instance_ = &instance;
+  SampleLanes samples = sample();
+  EXPECT_NEAR(shade(samples).g, 0.5f * (0.2f + 1), 1e-5);
   instance.disabled_lights.push_back({&lamp, true, false, true});
   pass_.reset();
-  request.pass = &pass();
-  EXPECT_NEAR(shade(request).g, 0.5f * 0.2f, 1e-5);
-  request.values.luminous = 0.5f;
-  EXPECT_NEAR(shade(request).g, 0.5f * 0.5f * 0.2f + 0.5f * 0.5f, 1e-5);
-  request.values.luminous = 1;
-  EXPECT_EQ(shade(request).g, 0.5f);
+  EXPECT_NEAR(shade(samples).g, 0.5f * 0.2f, 1e-5);
+  samples.values.luminous = lanes(0.5f);
+  EXPECT_NEAR(shade(samples).g, 0.5f * 0.5f * 0.2f + 0.5f * 0.5f, 1e-5);
+  samples.values.luminous = lanes(1);
+  EXPECT_EQ(shade(samples).g, 0.5f);
 }
 
 TEST_F(ShadingTest, ALightOnTheSampleIsReported) {
@@ -259,10 +262,10 @@ TEST_F(ShadingTest, VerticesAreLitAsSingleSamplesAre) {
   shade_polygon_vertices(pass(), vertices, normals.data(), 11, lit.data(), 11, surface(), nullptr,
                          {0, 0, -1});
   for (int i = 0; i < 11; ++i) {
-    ShadeRequest request = sample(xyz(normals[i]));
-    request.point = xyz(vertices[i]);
-    request.values = {surface(), colours[i]};
-    const QvRgba expected = shade(request);
+    SampleLanes samples = sample(xyz(normals[i]));
+    samples.point = lanes(xyz(vertices[i]));
+    samples.values = {surface(), lanes(colours[i])};
+    const QvRgba expected = shade(samples);
     EXPECT_EQ(lit[i].r, expected.r) << i;
     EXPECT_EQ(lit[i].g, expected.g) << i;
     EXPECT_EQ(lit[i].a, 0.25f);

@@ -7,6 +7,15 @@ using namespace qv;
 
 namespace {
 
+/// What layers have made of a sample.
+struct Sample {
+  QdVector normal;
+  struct Values {
+    QvRgba diffuse_colour, ambient_colour, specular_colour;
+    float face_opacity, diffuse;
+  } values;
+};
+
 /// Samples of one surface with an image of 4 x 4 texels: red grows with x, green with y, and blue
 /// is full on the right half.
 class TextureLayersTest : public TextureImageTest {
@@ -26,7 +35,7 @@ class TextureLayersTest : public TextureImageTest {
   TextureLayer &layer() { return surface.layers[0]; }
 
   /// The values at a place of the image after all layers.
-  SurfaceSample sample(float u, float v, const TextureLayers::Use &use = {}, float pixel = 0.25f) {
+  Sample sample(float u, float v, const TextureLayers::Use &use = {}, float pixel = 0.25f) {
     const TextureLayers layers(surface, {.world_to_eye = kIdentity, .eye_to_world = kIdentity},
                                use);
     const TextureFootprint footprint = {lanes(u),
@@ -42,16 +51,10 @@ class TextureLayersTest : public TextureImageTest {
     samples.point = lanes(QdVector{0, 0, 1});
     samples.values = {surface, lanes(surface.colour)};
     layers.apply(footprint, Mask{} - 1, samples);
-    SurfaceSample result;
-    result.normal = one_of(samples.normal, 3);
-    const auto &values = samples.values;
-    result.values = ShadeValues(surface, one_of(values.diffuse_colour, 3));
-    result.values.ambient_colour = one_of(values.ambient_colour, 3);
-    result.values.specular_colour = one_of(values.specular_colour, 3);
-    result.values.face_opacity = values.face_opacity[3];
-    result.values.reflect_opacity = values.reflect_opacity[3];
-    result.values.diffuse = values.diffuse[3];
-    return result;
+    const ShadeValues &values = samples.values;
+    return {one_of(samples.normal, 3),
+            {one_of(values.diffuse_colour, 3), one_of(values.ambient_colour, 3),
+             one_of(values.specular_colour, 3), values.face_opacity[3], values.diffuse[3]}};
   }
   static void expect_colour(const QvRgba &c, float r, float g, float b) {
     EXPECT_NEAR(c.r, r, 1e-5f);
@@ -65,7 +68,7 @@ class TextureLayersTest : public TextureImageTest {
 TEST_F(TextureLayersTest, TheDiffuseColourBringsAlongThoseWithoutTheirOwn) {
   surface.use_specular_colour = true;
   surface.specular_colour = {0.5f, 0.5f, 0.5f, 1};
-  ShadeValues values = sample(0.9f, 0.1f).values;
+  Sample::Values values = sample(0.9f, 0.1f).values;
   expect_colour(values.diffuse_colour, 1, 0, 1);
   expect_colour(values.ambient_colour, 1, 0, 1);
   expect_colour(values.specular_colour, 0.5f, 0.5f, 0.5f);
@@ -103,14 +106,14 @@ TEST_F(TextureLayersTest, ChangesOpacitiesAndCoefficients) {
   layer().diffuse.enabled = true;
   layer().diffuse.mix = 1;
   surface.diffuse = 0.5f;
-  const ShadeValues values = sample(0.9f, 0.1f).values;
+  const Sample::Values values = sample(0.9f, 0.1f).values;
   EXPECT_NEAR(values.face_opacity, 0.59f, 1e-5f);
   EXPECT_NEAR(values.diffuse, 0.5f * 0.41f, 1e-5f);
   expect_colour(values.diffuse_colour, 1, 1, 1);
   EXPECT_EQ(sample(0.9f, 0.9f).values.face_opacity, 0);
 
   EXPECT_EQ(sample(0.9f, 0.1f, {.opacity = false}).values.face_opacity, 1);
-  const ShadeValues opacity_only = sample(0.9f, 0.1f, {.opacity_only = true}).values;
+  const Sample::Values opacity_only = sample(0.9f, 0.1f, {.opacity_only = true}).values;
   EXPECT_NEAR(opacity_only.face_opacity, 0.59f, 1e-5f);
   EXPECT_EQ(opacity_only.diffuse, 0.5f);
 }

@@ -322,40 +322,19 @@ VECTORISED void shade_samples(const ShadeGroup &group, const SampleLanes &sample
                    at_most(highlight.a, 1)};
 }
 
-void shade_pixel(const ShadeRequest &request, bool single_output, ShadeResult &out) {
-  SampleLanes samples = {};
-  samples.set(0, request);
-  ShadedLanes shaded;
-  const ShadeGroup group = {.pass = *request.pass,
-                            .surface = *request.surface,
-                            .lights = request.pass->lights.reaching(request.place->instance),
-                            .active = Mask{-1},
-                            .x = Mask{request.x},
-                            .y = request.y,
-                            .use_shadows = request.use_shadows,
-                            .use_maps = request.use_maps};
-  shade_samples(group, samples, single_output, shaded);
-  out.base = one_of(shaded.base, 0);
-  if (!single_output) out.highlight = one_of(shaded.highlight, 0);
-  out.edge_factor = shaded.edge_factor[0];
-}
-
-float light_visibility(const ShadeRequest &request, ShadeResult &out) {
-  float visible = 1;
-  if (request.pass->options.transparency && request.use_shadows) {
-    for (const ShadingLight &light :
-         request.pass->lights.reaching(request.place->instance).lights) {
+VECTORISED void shadow_depths(const ShadeGroup &group, const SampleLanes &samples, Lanes &out) {
+  Lanes visible = lanes(1);
+  if (group.pass.options.transparency && group.use_shadows) {
+    for (const ShadingLight &light : group.lights.lights) {
+      const Mask open = group.active & (visible >= kNegligible);
+      if (!any(open)) break;
       if (!light.shadows) continue;
       Lanes share, attenuation;
-      light.shadows->find(lanes(request.point), Mask{-1}, share, attenuation);
-      visible *= share[0];
-      if (visible < kNegligible) break;
+      light.shadows->find(samples.point, open, share, attenuation);
+      visible *= open ? share : lanes(1);
     }
   }
-  const float glow = std::min(request.values.ambient + request.values.luminous, 1.0f);
-  out.highlight = {0, 0, 0, 0};
-  out.base = {0, 0, 0, (1 - glow) * (1 - visible)};
-  return out.base.a;
+  out = (1 - at_most(samples.values.ambient + samples.values.luminous, 1)) * (1 - visible);
 }
 
 }  // namespace qv

@@ -1,6 +1,6 @@
 // The shading of surface samples: lights, highlights, chrome and atmosphere, in eye space.
 //
-// The maths works on eight samples of a surface at once (SampleLanes). shade_pixel takes one.
+// The maths works on eight samples of a surface at once (SampleLanes).
 #pragma once
 
 #include <span>
@@ -9,29 +9,6 @@
 #include "render/pass.h"
 
 namespace qv {
-
-/// One sample of a surface in eye space, of a primitive that stands at a place in the world.
-struct ShadeRequest : SurfaceSample {
-  RenderPass *pass;
-  const Surface *surface;
-  const PrimitivePlace *place;
-  int x = 0, y = 0;
-  bool use_shadows = false;
-  bool use_maps = false;
-};
-
-/// With transparency the highlight is kept apart: it stays where the surface lets light through.
-struct ShadeResult {
-  QvRgba base;       ///< the whole colour in a render without transparency
-  QvRgba highlight;  ///< its alpha is the weight
-  float edge_factor = 1;
-};
-
-void shade_pixel(const ShadeRequest &request, bool single_output, ShadeResult &out);
-
-/// Shades a sample of a surface that only catches shadows: black, as opaque as the shadow is deep.
-/// Answers that opacity.
-float light_visibility(const ShadeRequest &request, ShadeResult &out);
 
 /// Replaces the colours of a polygon's vertices by lit ones.
 void shade_polygon_vertices(RenderPass &pass, std::span<const QvPoint> vertices,
@@ -98,6 +75,10 @@ LANE_FUNCTION LaneColour combine_transparent_shade(const ShadedLanes &shaded, La
 
 void shade_samples(const ShadeGroup &group, const SampleLanes &samples, bool single_output,
                    ShadedLanes &out);
+
+/// How deep the shadow is on samples of a surface that only catches shadows: they are black, and as
+/// opaque as that.
+void shadow_depths(const ShadeGroup &group, const SampleLanes &samples, Lanes &out);
 
 // --- parts of it ---------------------------------------------------------------------------------
 

@@ -250,7 +250,8 @@ void SpanShader::light(const ScanMaterial &material, int first, int end) {
 
     LaneColour result;
     if (surface.shadow_catcher) {
-      catch_shadows(material, group, samples, result);
+      result = lanes(QvRgba{});
+      shadow_depths(group, samples, result.a);
     } else {
       if (textures) textures->apply(footprints(*textures, first), group.active, samples);
       if (group.reflections) {
@@ -288,18 +289,6 @@ TextureFootprint SpanShader::footprints(const TextureLayers &textures, int first
     result.tangent_v = get_vector(kTangentV, first);
   }
   return result;
-}
-
-void SpanShader::catch_shadows(const ScanMaterial &material, const ShadeGroup &group,
-                               const SampleLanes &samples, LaneColour &out) const {
-  out = lanes(QvRgba{});
-  for (int i = 0; i < kLanes; ++i) {
-    if (!group.active[i]) continue;
-    const ShadeRequest request = {samples.get(i), &group.pass, material.surface,  material.place,
-                                  group.x[i],     group.y,     group.use_shadows, group.use_maps};
-    ShadeResult result;
-    out.a[i] = light_visibility(request, result);
-  }
 }
 
 }  // namespace qv

@@ -93,8 +93,6 @@ class SpanShader {
   LANE_FUNCTION void light(const ScanMaterial &material, int first, int end);
   LANE_FUNCTION void store(const LaneColour &colour, int first);
   LANE_FUNCTION TextureFootprint footprints(const TextureLayers &textures, int first) const;
-  void catch_shadows(const ScanMaterial &material, const ShadeGroup &group,
-                     const SampleLanes &samples, LaneColour &out) const;
 
   RenderPass &pass_;
   const ScanSpans &spans_;
