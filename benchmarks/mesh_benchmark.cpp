@@ -31,14 +31,14 @@ Mesh make_loose_sheet(int64_t polygons) {
       mesh.sizes.push_back(4);
     }
   }
-  update_indexedpolygon_poly_flags(mesh);
+  update_polygon_flags(mesh);
   return mesh;
 }
 
 /// With shared vertices and smooth normals.
 Mesh make_sheet(int64_t polygons) {
   Mesh mesh = make_loose_sheet(polygons);
-  combine_indexedpolygons_channels(mesh, 1e-4f);
+  combine_channels(mesh, 1e-4f);
   calc_normals_by_angle(mesh, 40);
   return mesh;
 }
@@ -78,7 +78,7 @@ void subset(benchmark::State &state) {
   run(state, make_sheet, [](auto &mesh) {
     vec<uint8_t> flags(mesh.sizes.size());
     for (size_t i = 0; i < flags.size(); i += 2) flags[i] = 1;
-    mesh = copy_flagged_indexedpolygons_data(mesh, flags);
+    mesh = copy_marked_polygons(mesh, flags);
   });
 }
 void single_index(benchmark::State &state) {
@@ -89,11 +89,11 @@ void unify(benchmark::State &state) {
     for (const MeshPolygon polygon : mesh.polygons()) {
       if (polygon.number % 3 == 0) reverse_polygon(mesh, polygon);
     }
-    unify_indexedpolygons_orientation(mesh);
+    unify_orientation(mesh);
   });
 }
 void double_sided(benchmark::State &state) {
-  run(state, make_sheet, [](auto &mesh) { remove_double_sided_indexedpolygons(mesh, 1e-4f); });
+  run(state, make_sheet, [](auto &mesh) { remove_double_sided_polygons(mesh, 1e-4f); });
 }
 void deliver(benchmark::State &state) {
   run(state, make_sheet, [](auto &mesh) {

@@ -52,7 +52,7 @@ void add_cone(Code kind, Code axis, float base_radius, float apex_radius, float 
   cone->angle = angle;
   cone->capped = cone->closed = true;
   cone->subdivisions = 60;
-  alloc_cylcone(std::move(cone), length);
+  alloc_cone(std::move(cone), length);
 }
 
 void add_box(Code kind, float width, float height, float length) {

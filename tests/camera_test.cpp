@@ -222,7 +222,7 @@ TEST_F(CameraTest, CopiesAndDeletes) {
   settings("copy").resolution_override_x = settings("copy").resolution_override_y = 99;
   Qv_Camera("copy", qk_active, CMDEND);
   EXPECT_EQ(g_render_state.x_resolution, 99);
-  do_remove(tok::CAMERA, "copy");
+  remove_any(tok::CAMERA, "copy");
   EXPECT_NE(g_render_state.x_resolution, 99);
   EXPECT_EQ(g_scene->active_camera, find_camera("default"));
   EXPECT_EQ(light.shadow_maps.front().camera, nullptr);
@@ -278,7 +278,7 @@ TEST_F(CameraTest, WindowValues) {
 
 TEST_F(CameraTest, JitterAndViewportValues) {
   Settings camera;
-  change_drt_values(camera, std::vector{1.0f, 2.0f, 1.5f, -0.5f, -1.0f, 4.0f, 7.0f});
+  change_jitter(camera, std::vector{1.0f, 2.0f, 1.5f, -0.5f, -1.0f, 4.0f, 7.0f});
   EXPECT_EQ(reports(), "ERR_EXTRA_DRTPARAMS");
   const CameraJitter &drt = *camera.drt;
   EXPECT_EQ(drt.subpixel_y, 2);

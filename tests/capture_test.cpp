@@ -95,7 +95,7 @@ TEST_F(CaptureTest, ConvertedPrimitivesKeepTheirShape) {
   auto cone = std::make_unique<Cone>(tok::CYLINDER);
   cone->capped = cone->closed = true;
   cone->angle = 200;
-  alloc_cylcone(std::move(cone), 2);
+  alloc_cone(std::move(cone), 2);
   set_object_surface(*lookup_surface("default"));
   add_primitive<IndexedPolygons>(make_cube());
 

@@ -118,8 +118,8 @@ TEST_F(ColourNamesTest, Listing) {
   use("255 0 0 Red\n0 0 128 Navy\n");
   testing::internal::CaptureStdout();
   show_colours();
-  list_colornames("r*");
-  list_colornames("x*");
+  list_colour_names("r*");
+  list_colour_names("x*");
   fflush(stdout);
   const std::string red = "\tRed                         : 1.00 0.00 0.00  (255   0   0)\n";
   EXPECT_EQ(testing::internal::GetCapturedStdout(),

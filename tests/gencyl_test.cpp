@@ -25,7 +25,7 @@ class GencylTest : public LibraryTest {
     return gencyl;
   }
   Gencyl &add(std::unique_ptr<Gencyl> gencyl) {
-    alloc_gencyl_data(std::move(gencyl));
+    alloc_gencyl(std::move(gencyl));
     return static_cast<Gencyl &>(*object_->primitives.back());
   }
 

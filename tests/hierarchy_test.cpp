@@ -59,8 +59,8 @@ TEST_F(HierarchyTest, GeometryComesFirstAndInTheOrderOfNames) {
   attach("c", "world");
   EXPECT_EQ(tree("world"), "a b c d e2 e1");
 
-  do_rename(tok::INSTANCE, "a", "cc");
-  do_rename(tok::INSTANCE, "e2", "x");
+  rename_any(tok::INSTANCE, "a", "cc");
+  rename_any(tok::INSTANCE, "e2", "x");
   EXPECT_EQ(tree("world"), "b c cc d x e1");
   detach_child("cc");
   EXPECT_EQ(tree("world"), "b c d x e1");
@@ -144,19 +144,19 @@ TEST_F(HierarchyTest, ReattachingKeepsPlaceAndSurface) {
 TEST_F(HierarchyTest, RenamingKeepsNamesUniquePerKind) {
   create_null_instance("one");
   create_null_instance("two");
-  EXPECT_FALSE(do_rename(tok::INSTANCE, "one", "two"));
-  EXPECT_FALSE(do_rename(tok::INSTANCE, "none", "three"));
-  EXPECT_FALSE(do_rename(tok::INSTANCE, "world", "earth"));
-  EXPECT_FALSE(do_rename(tok::SURFACE, kInheritedSurface, "mine"));
+  EXPECT_FALSE(rename_any(tok::INSTANCE, "one", "two"));
+  EXPECT_FALSE(rename_any(tok::INSTANCE, "none", "three"));
+  EXPECT_FALSE(rename_any(tok::INSTANCE, "world", "earth"));
+  EXPECT_FALSE(rename_any(tok::SURFACE, kInheritedSurface, "mine"));
   EXPECT_EQ(reports(), "ERR_EXISTS_INST ERR_FIND_INST ERR_RENAME_WORLD ERR_RENAME_DEFSURF");
   EXPECT_FALSE(create_null_instance("one"));
   EXPECT_FALSE(add_object("shape"));
   EXPECT_EQ(reports(), "ERR_EXISTS_INST ERR_EXISTS_OBJ");
 
-  EXPECT_TRUE(do_rename(tok::INSTANCE, "one", "shape")) << "the name of an object is free here";
+  EXPECT_TRUE(rename_any(tok::INSTANCE, "one", "shape")) << "the name of an object is free here";
   EXPECT_FALSE(g_scene->instances.find("one"));
   EXPECT_EQ(find_instance("shape")->name, "shape");
-  EXPECT_THROW(do_rename(tok::SPHERE, "one", "two"), FatalReport);
+  EXPECT_THROW(rename_any(tok::SPHERE, "one", "two"), FatalReport);
 }
 
 TEST_F(HierarchyTest, ACopyTakesSettingsAndPlace) {
@@ -287,7 +287,7 @@ TEST_F(HierarchyTest, HundredThousandInstances) {
     append_to_group(tok::INSTANCE, "all", name("i", i));
   }
   for (int i = 0; i < kCount; ++i)
-    ASSERT_TRUE(do_rename(tok::INSTANCE, name("i", i), name("j", i)));
+    ASSERT_TRUE(rename_any(tok::INSTANCE, name("i", i), name("j", i)));
   for (int i = 0; i < kCount; i += 2) ASSERT_TRUE(detach_child(name("j", i)));
   EXPECT_EQ(find_instance("crowd")->children.size(), kCount / 2u);
 
@@ -300,9 +300,9 @@ TEST_F(HierarchyTest, HundredThousandInstances) {
   EXPECT_FALSE(attach_child(tok::INSTANCE, "c0", name("c", kCount - 1)));
   EXPECT_EQ(reports(), "ERR_ATTACH_PARENT_LOOP1");
 
-  for (int i = kCount - 1; i >= kCount / 2; --i) do_remove(tok::INSTANCE, name("j", i));
+  for (int i = kCount - 1; i >= kCount / 2; --i) remove_any(tok::INSTANCE, name("j", i));
   EXPECT_EQ(find_object("shape")->instances.size(), kCount / 2u);
-  do_remove(tok::OBJECT, "shape");
+  remove_any(tok::OBJECT, "shape");
   EXPECT_TRUE(find_instance("crowd")->children.empty());
   reset_scene();
   EXPECT_EQ(g_scene->instances.size(), 1u);

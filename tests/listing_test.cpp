@@ -234,7 +234,7 @@ TEST_F(ListingTest, Dimensions) {
             "Minimum x = 0.000000, maximum x = 2.000000\n"
             "Minimum y = -3.000000, maximum y = 0.000000\n"
             "Minimum z = 1.000000, maximum z = 1.000000\n");
-  EXPECT_EQ(printed(dimen_instance, "moved").substr(0, 44),
+  EXPECT_EQ(printed(list_dimensions, "moved").substr(0, 44),
             "Minimum x = 10.000000, maximum x = 12.000000");
 
   create_null_object("empty");
@@ -246,8 +246,8 @@ TEST_F(ListingTest, Dimensions) {
   EXPECT_EQ(printed(bounds_object, "empty"), "No primitives defined for this object\n");
   EXPECT_EQ(reports(), "");
   EXPECT_EQ(printed([] {
-              dimen_instance("node");
-              dimen_instance("nothing");
+              list_dimensions("node");
+              list_dimensions("nothing");
               bounds_object("sphere");
             }),
             "");

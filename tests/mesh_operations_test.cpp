@@ -107,7 +107,7 @@ TEST_F(MeshOperations, WeldingKeepsTheValuesOfOtherChannels) {
   for (int i = 0; i < 24; ++i) mesh[kTextures].data.push_back({float(i), 0, 0});
   mesh[kTextures].shared = true;
   const auto before = corner_values(mesh, kTextures);
-  EXPECT_EQ(combine_indexedpolygons_channels(mesh, 1e-4f), 16);
+  EXPECT_EQ(combine_channels(mesh, 1e-4f), 16);
   EXPECT_EQ(mesh[kVertices].data.size(), 8u);
   EXPECT_EQ(corner_values(mesh, kTextures), before);
 }
@@ -135,7 +135,7 @@ TEST_F(MeshOperations, SubsetsTakeWhatTheyUse) {
   mesh[kNormals] = {{{0, 0, 1}, {1, 0, 0}}, {2, 2, 2, 1, 1, 1, -1, -1, -1, -999, -1, -1, -1}};
   mesh.surfaces = {nullptr, surface("red"), nullptr};
   const uint8_t flags[] = {1, 0, 1};
-  const Mesh copy = copy_flagged_indexedpolygons_data(mesh, flags);
+  const Mesh copy = copy_marked_polygons(mesh, flags);
   EXPECT_EQ(lists(copy, kVertices), (Lists{{4, 5, 6}, {1, 2, 3, -999, 1, 2, 3}}));
   EXPECT_EQ(lists(copy, kNormals), (Lists{{1, 1, 1}, {-1, -1, -1, -999, -1, -1, -1}}));
   EXPECT_EQ(copy[kNormals].data.size(), 1u);
@@ -207,7 +207,7 @@ TEST_F(MeshOperations, PolygonsAreNotCopiedIntoAnObjectWithChildren) {
 TEST_F(MeshOperations, ChannelsWithoutValuesAreNotCopied) {
   Mesh mesh = make_mesh({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{1, 2, 3}, {1, 2, 3}});
   mesh[kNormals] = {{{0, 0, 1}}, {-1, -1, -1, 1, 1, 1}};
-  Mesh copy = copy_flagged_indexedpolygons_data(mesh, vec<uint8_t>{1, 0});
+  Mesh copy = copy_marked_polygons(mesh, vec<uint8_t>{1, 0});
   EXPECT_TRUE(copy[kNormals].indices.empty());
 }
 
@@ -300,10 +300,10 @@ TEST_F(MeshOperations, NeighboursAreMadeToAgree) {
         index = static_cast<int32_t>(mesh[kNormals].data.size());
       }
     }
-    const int32_t turned = unify_indexedpolygons_orientation(mesh);
+    const int32_t turned = unify_orientation(mesh);
     EXPECT_LT(turned, 6);
-    flip_indexedpolygons_normals_inout(mesh, true);
-    EXPECT_FALSE(flip_indexedpolygons_normals_inout(mesh, true));
+    flip_normals_inout(mesh, true);
+    EXPECT_FALSE(flip_normals_inout(mesh, true));
 
     std::set<std::pair<int32_t, int32_t>> edges;
     for (const auto &list : lists(mesh, kVertices)) {
@@ -344,15 +344,15 @@ TEST_F(MeshOperations, DoubledPolygonsGo) {
   const std::vector<std::vector<int32_t>> polygons = {{1, 2, 3}, {1, 2, 4}, {3, 2, 1},
                                                       {2, 1},    {2, 1},    {5, 2, 1}};
   Mesh mesh = make_mesh(points, polygons);
-  EXPECT_EQ(remove_double_sided_indexedpolygons(mesh, 0), 1);
+  EXPECT_EQ(remove_double_sided_polygons(mesh, 0), 1);
   EXPECT_EQ(mesh.num_polygons(), 5);
-  EXPECT_EQ(remove_double_sided_indexedpolygons(mesh, 0.1f), 1);
+  EXPECT_EQ(remove_double_sided_polygons(mesh, 0.1f), 1);
   EXPECT_EQ(lists(mesh, kVertices), (Lists{{1, 2, 3}, {2, 1}, {2, 1}, {4, 2, 1}}));
 
   // Another polygon close by, which the search meets after the one that is doubled.
   mesh = make_mesh({{0, 0, 0}, {1.5f, 0, 0}, {0, 1, 0}, {1.7f, 0, 0}},
                    {{1, 2, 3}, {1, 4, 3}, {3, 2, 1}});
-  EXPECT_EQ(remove_double_sided_indexedpolygons(mesh, 0.1f), 1);
+  EXPECT_EQ(remove_double_sided_polygons(mesh, 0.1f), 1);
 }
 
 TEST_F(MeshOperations, AnInterruptLeavesTheMeshAsItWas) {

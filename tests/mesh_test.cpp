@@ -37,7 +37,7 @@ class MeshTest : public LibraryTest {
   /// A mesh of one polygon with eight vertices and normals.
   const Mesh *define(std::vector<int32_t> corners, std::vector<int32_t> normals,
                      QdToken clockwise = qk_off, QdInt offset = 0) {
-    if (g_scene->objects.find("thing")) do_remove(tok::OBJECT, "thing");
+    if (g_scene->objects.find("thing")) remove_any(tok::OBJECT, "thing");
     const QdInt size = static_cast<QdInt>(corners.size());
     begin();
     Qv_Primitive(qk_indexedpolygons, qk_numpolygons, &kOne, CMDSEP, qk_verticesperpoly, &size,
@@ -547,15 +547,15 @@ TEST_F(MeshTest, ScriptsBuildMeshesValueByValue) {
   MeshCounts counts = {.polygons = 2, .indices = 11, .values = {8, 1}, .index_offset = 1};
   counts.clockwise = true;
   MeshBuilder builder(counts);
-  for (const QdVector &vertex : kSquare) builder.add_indexedpolygons_point(kVertices, vertex);
+  for (const QdVector &vertex : kSquare) builder.add_point(kVertices, vertex);
   const int32_t first[] = {0, 1, 2, 3, -999, 4, 5, 6}, second[] = {0, 1, 2};
-  builder.add_indexedpolygons_indice(kVertices, first, g_scene->surfaces.find("red"));
-  builder.add_indexedpolygons_indice(kVertices, second);
-  builder.add_indexedpolygons_point(kNormals, {0, 0, 1});
+  builder.add_indices(kVertices, first, g_scene->surfaces.find("red"));
+  builder.add_indices(kVertices, second);
+  builder.add_point(kNormals, {0, 0, 1});
   const int32_t none[] = {-1, -1, -1}, normals[] = {0, 0, 0, 0, -1, 0, 0, 0};
-  builder.add_indexedpolygons_indice(kNormals, normals);
-  builder.add_indexedpolygons_indice(kNormals, none);
-  const std::unique_ptr<IndexedPolygons> primitive = builder.check_indexedpolygons();
+  builder.add_indices(kNormals, normals);
+  builder.add_indices(kNormals, none);
+  const std::unique_ptr<IndexedPolygons> primitive = builder.finish_mesh();
   EXPECT_EQ(reports(), "");
   EXPECT_EQ(lists(primitive->mesh, kVertices), (Lists{{4, 3, 2, 1, -999, 7, 6, 5}, {3, 2, 1}}));
   EXPECT_EQ(lists(primitive->mesh, kNormals), (Lists{{1, 1, 1, 1, -999, 1, 1, 1}, {-1, -1, -1}}));
@@ -588,11 +588,11 @@ TEST_F(MeshTest, WhatDoesNotFitADefinitionIsFatal) {
     MeshBuilder builder({.polygons = 1, .indices = 3, .values = {3, 2}});
     std::string label;
     try {
-      for (int i = 0; i < c.vertices; ++i) builder.add_indexedpolygons_point(kVertices, {});
-      for (int i = 0; i < c.normals; ++i) builder.add_indexedpolygons_point(kNormals, {});
-      for (const List &list : c.corners) builder.add_indexedpolygons_indice(kVertices, list);
-      for (const List &list : c.normal_lists) builder.add_indexedpolygons_indice(kNormals, list);
-      builder.check_indexedpolygons();
+      for (int i = 0; i < c.vertices; ++i) builder.add_point(kVertices, {});
+      for (int i = 0; i < c.normals; ++i) builder.add_point(kNormals, {});
+      for (const List &list : c.corners) builder.add_indices(kVertices, list);
+      for (const List &list : c.normal_lists) builder.add_indices(kNormals, list);
+      builder.finish_mesh();
     } catch (const FatalReport &report) {
       label = report.label;
     }

@@ -15,7 +15,7 @@ inline qv::Mesh make_mesh(std::vector<QdVector> vertices,
     mesh.sizes.push_back(static_cast<uint16_t>(corners.size()));
     for (const int32_t corner : corners) mesh[qv::kVertices].indices.push_back(corner);
   }
-  qv::update_indexedpolygon_poly_flags(mesh);
+  qv::update_polygon_flags(mesh);
   return mesh;
 }
 

@@ -24,7 +24,7 @@ std::unique_ptr<NurbPatch> make_patch(const Axis &u, const Axis &v, std::vector<
   patch->v.order = v.order;
   for (const float knot : u.knots) add_nurb_patch_knot(*patch, tok::UKNOTS, knot);
   for (const float knot : v.knots) add_nurb_patch_knot(*patch, tok::VKNOTS, knot);
-  for (const QvPoint &p : points) add_nurb_patch_ctl_pnt(*patch, rational ? 4 : 3, p);
+  for (const QvPoint &p : points) add_nurb_patch_point(*patch, rational ? 4 : 3, p);
   return patch;
 }
 
@@ -147,7 +147,7 @@ TEST_F(Nurb, RangesAndCornersPlaceTheTexture) {
   EXPECT_EQ(polygons.back().texcoords[2].x, 1);
 
   const float corners[] = {1, 0, 1, 1, 0, 1, 0, 0};  // a quarter turn
-  EXPECT_TRUE(alloc_nurb_patch_textures(part, corners));
+  EXPECT_TRUE(set_nurb_patch_textures(part, corners));
   polygons = capture(part);
   EXPECT_EQ(polygons.back().texcoords[2].x, 0.25f);
   EXPECT_EQ(polygons.back().texcoords[2].y, 1);
@@ -185,16 +185,16 @@ TEST_F(Nurb, StepsRefuseWhatDoesNotFit) {
   EXPECT_FALSE(add_nurb_patch_knot(*patch, tok::VKNOTS, 0));
   for (const float knot : {0, 1, 0, 1, 1, 1}) add_nurb_patch_knot(*patch, tok::UKNOTS, knot);
   EXPECT_EQ(reports(), "ERR_NURB_VBFU ERR_NURB_UDEC ERR_NURB_2MANY_U");
-  EXPECT_FALSE(add_nurb_patch_ctl_pnt(*patch, 2, {}));
-  EXPECT_TRUE(add_nurb_patch_ctl_pnt(*patch, 4, {1, 2, 3, 2.5f}));
+  EXPECT_FALSE(add_nurb_patch_point(*patch, 2, {}));
+  EXPECT_TRUE(add_nurb_patch_point(*patch, 4, {1, 2, 3, 2.5f}));
   EXPECT_EQ(patch->points[0].w, 1);
   patch->rational = true;
-  EXPECT_TRUE(add_nurb_patch_ctl_pnt(*patch, 4, {1, 2, 3, 0}));
+  EXPECT_TRUE(add_nurb_patch_point(*patch, 4, {1, 2, 3, 0}));
   EXPECT_EQ(patch->points[1].w, 1);
   EXPECT_EQ(reports(), "ERR_NURB_CTRL ERR_NURB_RAT ERR_NURB_W_POS");
   const float values[] = {0, 0, 1, 0, 1, 1, 0, 1.0001f};
-  EXPECT_FALSE(alloc_nurb_patch_textures(*patch, values));
-  EXPECT_FALSE(alloc_nurb_patch_textures(*patch, std::span(values).first(7)));
+  EXPECT_FALSE(set_nurb_patch_textures(*patch, values));
+  EXPECT_FALSE(set_nurb_patch_textures(*patch, std::span(values).first(7)));
   EXPECT_EQ(reports(), "ERR_NURB_TXTRNORM ERR_NURB_TXTRC");
 
   EXPECT_FALSE(check_nurb_patch_data(*patch));
@@ -207,7 +207,7 @@ TEST_F(Nurb, StepsRefuseWhatDoesNotFit) {
 TEST_F(Nurb, BlocksOfSceneFilesComeBackTheSame) {
   NurbPatch &rational = add(quarter_cylinder());
   const float corners[] = {1, 0, 1, 1, 0, 1, 0, 0};
-  alloc_nurb_patch_textures(rational, corners);
+  set_nurb_patch_textures(rational, corners);
   add(make_patch(kLine, kLine, std::vector<QvPoint>(4, {1, 2, 3, 1}), false));
   for (const size_t i : {0, 1}) check_block(path("block"), *object_, i);
   take_reports();

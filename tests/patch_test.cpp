@@ -23,7 +23,7 @@ std::unique_ptr<BicubicPatch> hills(int u_points, int v_points, const SplineBasi
   patch->u = {static_cast<int16_t>(u_points), -1, u_basis};
   patch->v = {static_cast<int16_t>(v_points), -1, v_basis};
   for (int j = 0; j < v_points; ++j) {
-    for (int i = 0; i < u_points; ++i) add_patch_ctl_pnt(*patch, control_point(i, j));
+    for (int i = 0; i < u_points; ++i) add_patch_point(*patch, control_point(i, j));
   }
   return patch;
 }
@@ -238,8 +238,8 @@ TEST_F(PatchCommand, RefusalsLeaveTheObjectAsItWas) {
 
   // Step by step, as scripts do.
   auto patch = std::make_unique<BicubicPatch>();
-  for (int i = 0; i < 16; ++i) EXPECT_TRUE(add_patch_ctl_pnt(*patch, {}));
-  EXPECT_FALSE(add_patch_ctl_pnt(*patch, {}));
+  for (int i = 0; i < 16; ++i) EXPECT_TRUE(add_patch_point(*patch, {}));
+  EXPECT_FALSE(add_patch_point(*patch, {}));
   EXPECT_EQ(reports(), "ERR_PATCH_KNOTS");
   patch->points.pop_back();
   EXPECT_THROW(alloc_patch(std::move(patch), Severity::fatal), FatalReport);

@@ -447,10 +447,10 @@ TEST_F(PickListTest, PolygonsAreInvertedOnceForAllInstances) {
 TEST_F(PickListTest, SurfacesPickAndAreAnswered) {
   for (const char *name : {"red", "blue"}) Qv_Surface(name, CMDEND);
   reports();
-  find_instance("a")->surface = find_surface_ptr("red");
+  find_instance("a")->surface = find_surface_or_report("red");
   Mesh &cube = mesh_of("cube");
   cube.surfaces.resize(6);
-  cube.surfaces[4] = find_surface_ptr("blue");
+  cube.surfaces[4] = find_surface_or_report("blue");
   Qv_Pick(qk_method, qk_bysurfacename, "red", CMDEND);
   EXPECT_EQ(elements(), Names{"a"});
 
@@ -532,9 +532,9 @@ class PickModesTest : public PickTest {
       Qv_Surface(surface.c_str(), CMDEND);
       Mesh mesh = make_cube();
       mesh.surfaces.resize(6);
-      mesh.surfaces[0] = find_surface_ptr(surface);
+      mesh.surfaces[0] = find_surface_or_report(surface);
       add_mesh(name, std::move(mesh));
-      place(name, name, {5.0f * i, 0, 0}).surface = find_surface_ptr(surface);
+      place(name, name, {5.0f * i, 0, 0}).surface = find_surface_or_report(surface);
     }
     reports();
     Camera::Settings &camera = g_scene->active_camera->settings;

@@ -30,10 +30,10 @@ TEST_F(RemoveTest, NothingRefersToARemovedInstance) {
   camera.invert = CameraMirror{.attached_to = top};
   change_disabled_instance(child->auto_cube_map.disabled_instances, "top", false);
   copy_instance("child", "other");  // with the exception
-  do_rename(tok::INSTANCE, "top", "roof");
+  rename_any(tok::INSTANCE, "top", "roof");
   ASSERT_EQ(reports(), "");
 
-  do_remove(tok::INSTANCE, "roof");
+  remove_any(tok::INSTANCE, "roof");
   EXPECT_EQ(reports(), "ERR_RM_GRP_INST ERR_RM_CAM_INST ERR_RM_INST_INVT ERR_DETACH_PI");
   EXPECT_TRUE(g_scene->world->children.empty());
   EXPECT_EQ(find_group("things")->members.size(), 1u);
@@ -44,7 +44,7 @@ TEST_F(RemoveTest, NothingRefersToARemovedInstance) {
   EXPECT_FALSE(child->parent);
   EXPECT_TRUE(attach_child(tok::INSTANCE, "world", "child"));
 
-  do_remove(tok::INSTANCE, "child");
+  remove_any(tok::INSTANCE, "child");
   EXPECT_EQ(reports(), "ERR_RM_GRP_INST ERR_DEL_GRP ERR_DETACH_PI");
   EXPECT_TRUE(g_scene->groups.empty());
 }
@@ -58,7 +58,7 @@ TEST_F(RemoveTest, AnObjectTakesItsInstancesAlong) {
   attach_child(tok::INSTANCE, "top", "two");
   ASSERT_EQ(reports(), "ERR_CHILD_ALR_ATTACHED");
 
-  do_remove(tok::OBJECT, "shape");
+  remove_any(tok::OBJECT, "shape");
   EXPECT_EQ(reports(), "ERR_RM_OBJ_INST ERR_RM_OBJ_INST ERR_DETACH_PI ERR_RM_OBJ_INST");
   EXPECT_EQ(g_scene->instances.size(), 2u);
   EXPECT_EQ(red.users, 0);
@@ -66,7 +66,7 @@ TEST_F(RemoveTest, AnObjectTakesItsInstancesAlong) {
 
   detach_child("top");
   attach_child(tok::OBJECT, "holder", "top");
-  do_remove(tok::OBJECT, "holder");
+  remove_any(tok::OBJECT, "holder");
   EXPECT_EQ(reports(), "");
   EXPECT_FALSE(find_instance("top")->parent);
 }
@@ -78,7 +78,7 @@ TEST_F(RemoveTest, GroupsHoldAnEntityOnce) {
   append_to_group(tok::INSTANCE, "b", "none");
   EXPECT_EQ(reports(), "ERR_GROUP1 ERR_FIND_INST");
   EXPECT_EQ(g_scene->groups.size(), 1u);
-  do_remove(tok::GROUP, "a");
+  remove_any(tok::GROUP, "a");
   append_to_group(tok::OBJECT, "b", "shape");
   EXPECT_EQ(reports(), "");
   remove_from_group(*find_object("shape"));
@@ -87,12 +87,12 @@ TEST_F(RemoveTest, GroupsHoldAnEntityOnce) {
 }
 
 TEST_F(RemoveTest, BuiltInAndUnknownEntitiesAreRefused) {
-  do_remove(tok::INSTANCE, "world");
-  do_remove(tok::TEXTURE, "default");
-  do_remove(tok::OBJECT, "none");
+  remove_any(tok::INSTANCE, "world");
+  remove_any(tok::TEXTURE, "default");
+  remove_any(tok::OBJECT, "none");
   EXPECT_EQ(reports(), "ERR_RM_WLD_INST ERR_RM_DEF_TEXTURE ERR_FIND_OBJ");
   EXPECT_TRUE(g_scene->textures.find("default"));
-  EXPECT_THROW(do_remove(tok::SPHERE, "none"), FatalReport);
+  EXPECT_THROW(remove_any(tok::SPHERE, "none"), FatalReport);
 }
 
 TEST_F(RemoveTest, LightOverridesFollowTheLight) {
@@ -109,7 +109,7 @@ TEST_F(RemoveTest, LightOverridesFollowTheLight) {
   change_disabled_light(*top, "defaultambient", tok::ILLUMINATION, true);
   change_disabled_light(*top, "defaultambient", tok::ILLUMINATION, true);
   EXPECT_EQ(reports(), "ERR_LITE_ENA");
-  do_rename(tok::LIGHT, "lamp", "bulb");
+  rename_any(tok::LIGHT, "lamp", "bulb");
   delete_disabled_light(*find_light("bulb"));
   EXPECT_TRUE(top->disabled_lights.empty());
 }
@@ -120,7 +120,7 @@ TEST_F(RemoveTest, OneRemovalIsOneErrorOfAScript) {
   script.open_files = 1;
   script.error_count = 0;
   script.max_errors = 3;
-  do_remove(tok::OBJECT, "shape");
+  remove_any(tok::OBJECT, "shape");
   EXPECT_EQ(script.error_count, 1);
   script.open_files = 0;
 }

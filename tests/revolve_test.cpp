@@ -16,7 +16,7 @@ class RevolveTest : public LibraryTest {
     for (const auto &[x, y] : profile) revolve->profile.push_back({x, y, 0});
     revolve->basis = basis;
     revolve->centered = centered;
-    alloc_revolve_params(std::move(revolve));
+    alloc_revolve(std::move(revolve));
     return static_cast<Revolve &>(*object_->primitives.back());
   }
   /// Three points in one place make the curve pass through it.

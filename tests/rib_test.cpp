@@ -105,7 +105,7 @@ TEST_F(RibTest, HoldsTheSceneInWorldSpace) {
     for (size_t i = 0; i < points.size(); i += 3) {
       const QdVector p = {static_cast<float>(points[i]), static_cast<float>(points[i + 1]),
                           static_cast<float>(points[i + 2])};
-      update_bb(box, transform_position(p, to_world));
+      extend_box(box, transform_position(p, to_world));
     }
   }
   EXPECT_EQ(depth, 0);
@@ -165,14 +165,14 @@ TEST_F(RibTest, KeepsPatches) {
     for (const float knot : {0, 0, 1, 1}) add_nurb_patch_knot(*nurb, direction, knot);
   }
   for (const QvPoint &p : {QvPoint{0, 0, 0, 1}, {2, 0, 0, 1}, {0, 2, 0, 1}, {2, 2, 0, 3}}) {
-    add_nurb_patch_ctl_pnt(*nurb, 4, p);
+    add_nurb_patch_point(*nurb, 4, p);
   }
   ASSERT_TRUE(alloc_nurb_patch(std::move(nurb)));
   g_scene->current_primitive->matrix = translation({0, 0, 7});
   auto patch = std::make_unique<BicubicPatch>();
   patch->u.basis = {tok::CARDINAL, 0.5f, 0};
   for (int i = 0; i < 16; ++i) {
-    add_patch_ctl_pnt(*patch, {static_cast<float>(i % 4), static_cast<float>(i / 4), 0});
+    add_patch_point(*patch, {static_cast<float>(i % 4), static_cast<float>(i / 4), 0});
   }
   alloc_patch(std::move(patch));
   g_scene->object_being_defined = nullptr;
@@ -211,7 +211,7 @@ TEST_F(RibTest, ProjectsTexturesInTheWorld) {
   projection->enabled = true;
   projection->upoint = {16, 0, 0};
   projection->vpoint = {0, 16, 0};
-  ASSERT_EQ(compute_txtrproj_params(*projection), ProjectionAxes::good);
+  ASSERT_EQ(find_projection_axes(*projection), ProjectionAxes::good);
   find_instance("frame")->projection = std::move(projection);
   find_instance("frame")->matrix = translation({8, 4, 5});
   ASSERT_EQ(run(qk_rib, "s.rib", {{"output_texture_data", number(1)}}), 0);

@@ -184,18 +184,18 @@ TEST_F(ScriptRenderTest, TheEyeOfTheActiveCameraMoves) {
 TEST_F(ScriptRenderTest, AnExistingLightChangesAtOnce) {
   run("light l (); light l (intensity = 2, model = sideways); light m (model = sideways);");
   EXPECT_EQ(light("l").settings.intensity, 2);
-  EXPECT_NE(find_shadowmap(light("l"), "default"), nullptr);
+  EXPECT_NE(find_shadow_map(light("l"), "default"), nullptr);
   EXPECT_EQ(g_scene->lights.find("m"), nullptr);
 
   EXPECT_EQ(run("light l (shadowmap s (bias0 = 0.1, rename = t, enabled = on));"),
             "ERR_FIND_SHADOWMAP");
   EXPECT_EQ(run("light l (shadowmap s (rename = t, enabled = off), shadowmap t (minsamples = 7));"),
             "");
-  EXPECT_EQ(find_shadowmap(light("l"), "s"), nullptr);
-  EXPECT_FALSE(find_shadowmap(light("l"), "t")->enabled);
-  EXPECT_EQ(find_shadowmap(light("l"), "t")->params.min_samples, 7);
+  EXPECT_EQ(find_shadow_map(light("l"), "s"), nullptr);
+  EXPECT_FALSE(find_shadow_map(light("l"), "t")->enabled);
+  EXPECT_EQ(find_shadow_map(light("l"), "t")->params.min_samples, 7);
   EXPECT_EQ(run("light l (shadowmap t (remove)); move (light = l, (0, 10, 0));"), "");
-  EXPECT_EQ(find_shadowmap(light("l"), "t"), nullptr);
+  EXPECT_EQ(find_shadow_map(light("l"), "t"), nullptr);
   EXPECT_EQ(light("l").settings.distance, 10);
 }
 

@@ -169,7 +169,7 @@ class ShadowMapBlock : public ShadowMapTest {
     BdfReader::Header header;
     EXPECT_TRUE(reader.read_header(header));
     std::string camera;
-    return read_bdf_shadowmap(reader, *lamp_, camera);
+    return read_bdf_shadow_map(reader, *lamp_, camera);
   }
 };
 

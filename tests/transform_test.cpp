@@ -145,19 +145,19 @@ TEST_F(TransformTest, TexturesKeepTheirInverseAndClass) {
 
 TEST_F(TransformTest, BoundingBoxes) {
   std::optional<BoundingBox> box;
-  update_bb(box, {1, 2, 3});
-  update_bb(box, {0, 5, 3});
+  extend_box(box, {1, 2, 3});
+  extend_box(box, {0, 5, 3});
   expect_near(box->minimum, {0, 2, 3});
   expect_near(box->maximum, {1, 5, 3});
 
   QdMatrix turn = kIdentity;
   make_rotate_matrix(turn, tok::Z_AXIS, 45, false);
-  const BoundingBox turned = transform_bb({{0, 0, 0}, {1, 1, 1}}, turn);
+  const BoundingBox turned = transform_box({{0, 0, 0}, {1, 1, 1}}, turn);
   expect_near(turned.maximum - turned.minimum, {std::sqrt(2.0f), std::sqrt(2.0f), 1});
 
   Object &object = *create_null_object("o");
-  EXPECT_TRUE(set_object_bb("o", {0, 0, 0}, {0, 0, 0}));
-  EXPECT_FALSE(set_object_bb("o", {1, 0, 0}, {0, 0, 0}));
+  EXPECT_TRUE(set_object_box("o", {0, 0, 0}, {0, 0, 0}));
+  EXPECT_FALSE(set_object_box("o", {1, 0, 0}, {0, 0, 0}));
   EXPECT_EQ(reports(), "ERR_BB_MIN_MAX");
   expect_near(object.bounding_box->minimum, {0, 0, 0});
 }

@@ -249,14 +249,14 @@ TEST_F(UserPrimitiveTest, FindsThePlaneOfASurface) {
   host_.polygons[2].surface = "red";
   host_.polygons[4].surface = "green";
   bool others = true;
-  const auto plane = userdefined_prim_query(*primitive_, red, others);
+  const auto plane = query_user_primitive(*primitive_, red, others);
   ASSERT_TRUE(plane);
   EXPECT_EQ(plane->normal.y, -1);
   EXPECT_FALSE(others);
-  EXPECT_FALSE(userdefined_prim_query(*primitive_, blue, others));
+  EXPECT_FALSE(query_user_primitive(*primitive_, blue, others));
   EXPECT_FALSE(others) << "the first polygon inherits its surface";
   host_.polygons[0].surface = "green";
-  EXPECT_FALSE(userdefined_prim_query(*primitive_, blue, others));
+  EXPECT_FALSE(query_user_primitive(*primitive_, blue, others));
   EXPECT_TRUE(others);
 }
 

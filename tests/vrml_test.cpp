@@ -29,7 +29,7 @@ struct ReadVrml {
       if (list != kPoints) continue;
       QdVector p = {number, 0, 0};
       words >> p.y >> p.z;
-      update_bb(box, p);
+      extend_box(box, p);
     }
   }
 };

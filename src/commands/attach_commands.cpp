@@ -122,5 +122,5 @@ void Qv_Surfacelink(QdToken what, ...) {
   }
   const bool unlink = !surface || !*surface;
   if (!check_handle_name(caller, name) || (!unlink && !check_handle_name(caller, surface))) return;
-  change_instobj_surf_ptr(code, name, unlink ? "" : surface);
+  link_node_surface(code, name, unlink ? "" : surface);
 }

@@ -103,12 +103,12 @@ void fog_fields(auto &f, auto &fog) {
 }
 
 void shadowmap_fields(BdfFieldWriter &f, const ShadowMapSettings &params) {
-  write_bdf_shadowmap_params(f.file(), params);
+  write_bdf_shadow_map_settings(f.file(), params);
 }
 
 void shadowmap_fields(BdfFieldReader &f, ShadowMapSettings &params) {
   f.other([&](BdfReader &file, uint16_t opcode) {
-    return read_bdf_shadowmap_param(file, opcode, params);
+    return read_bdf_shadow_map_setting(file, opcode, params);
   });
 }
 

@@ -7,9 +7,9 @@
 
 namespace qv {
 
-void do_remove(Code kind, std::string_view name);
+void remove_any(Code kind, std::string_view name);
 /// False after a report.
-bool do_rename(Code kind, std::string_view old_name, std::string_view new_name);
+bool rename_any(Code kind, std::string_view old_name, std::string_view new_name);
 
 /// Copies a CAMERA, INSTANCE, LIGHT, SURFACE or TEXTURE, or with CHILDREN what hangs below an
 /// instance. An entity that has the copy's name takes over the settings.

@@ -127,7 +127,7 @@ void Qv_Remove(QdToken given_kind, ...) {
   const char *name = next_name(args);
   if (!args.expect_end()) return;
   const Code kind = named_kind(args, given_kind);
-  if (kind && check_handle_name(args.caller(), name)) do_remove(kind, name);
+  if (kind && check_handle_name(args.caller(), name)) remove_any(kind, name);
 }
 
 void Qv_Rename(QdToken given_kind, ...) {
@@ -137,7 +137,7 @@ void Qv_Rename(QdToken given_kind, ...) {
   const char *old_name = next_name(args), *new_name = next_name(args);
   if (!args.expect_end()) return;
   const Code kind = named_kind(args, given_kind);
-  if (kind && are_names(args, old_name, new_name)) do_rename(kind, old_name, new_name);
+  if (kind && are_names(args, old_name, new_name)) rename_any(kind, old_name, new_name);
 }
 
 void Qv_Compare(QdToken given_kind, ...) {

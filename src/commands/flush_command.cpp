@@ -14,9 +14,9 @@ namespace qv {
 void flush(Code what, const char *name, const char *shadow_map) {
   switch (what) {
     case tok::AUTOCUBENVMAPS:
-      return free_auto_cubenvmap_images(name);
+      return free_automatic_cube_maps(name);
     case tok::AUTOREFLECTMAPS:
-      return free_auto_reflectmap_image(name);
+      return free_automatic_reflect_map(name);
     case tok::IMAGES:
       return unload_texture_images(name);
     case tok::MIPMAPS:

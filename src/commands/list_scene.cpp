@@ -184,7 +184,7 @@ void list_data(Code kind, const char *argument) {
     case tok::OUTPUTDRIVER:
       return list_output_drivers(argument);
     case tok::COLOURS:
-      return argument ? list_colornames(argument) : show_colours();
+      return argument ? list_colour_names(argument) : show_colours();
     case tok::USERDATA:
       return list_user_data(argument);
     case tok::VARIABLES:

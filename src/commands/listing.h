@@ -31,6 +31,6 @@ void list_defined_names();
 // The extents of an object's points: under its own matrix, or under that of an instance. Only
 // polygons and indexed polygons have points.
 void bounds_object(std::string_view name);
-void dimen_instance(std::string_view name);
+void list_dimensions(std::string_view name);
 
 }  // namespace qv

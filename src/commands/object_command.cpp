@@ -72,7 +72,7 @@ std::optional<bool> set_object(Keyword keyword, Args &args, Object &object) {
     case kw_boundingbox: {
       QdVector minimum, maximum;
       return args.parse_vector(minimum) && args.parse_vector(maximum) &&
-             set_object_bb(object.name, minimum, maximum);
+             set_object_box(object.name, minimum, maximum);
     }
     case kw_converttoip:
       return convert_to_meshes(args, object);

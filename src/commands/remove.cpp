@@ -8,7 +8,7 @@
 
 namespace qv {
 
-void do_remove(Code kind, std::string_view name) {
+void remove_any(Code kind, std::string_view name) {
   const char *caller = "do_remove()";
   switch (kind) {
     case tok::CAMERA:
@@ -41,7 +41,7 @@ void do_remove(Code kind, std::string_view name) {
       delete_output_driver(std::string(name).c_str());
       return;
     case tok::SURFACE:
-      if (Surface *surface = find_surface_ptr(name)) delete_surface(*surface);
+      if (Surface *surface = find_surface_or_report(name)) delete_surface(*surface);
       return;
     case tok::TEXTURE:
       if (name == "default") {

@@ -57,7 +57,7 @@ bool is_protected(Code kind, std::string_view name) {
 
 }  // namespace
 
-bool do_rename(Code kind, std::string_view old_name, std::string_view new_name) {
+bool rename_any(Code kind, std::string_view old_name, std::string_view new_name) {
   Scene &scene = *g_scene;
   if (is_protected(kind, old_name)) return false;
   switch (kind) {
@@ -76,10 +76,11 @@ bool do_rename(Code kind, std::string_view old_name, std::string_view new_name) 
       pick_list().rename(qk_object, old_name, new_name);
       return true;
     case tok::OUTPUTDRIVER:
-      return rename_entity(scene.output_drivers, find_outputdriver, old_name, new_name,
+      return rename_entity(scene.output_drivers, find_output_driver, old_name, new_name,
                            "ERR_EXISTS_OUTPUT_DRIVER");
     case tok::SURFACE:
-      return rename_entity(scene.surfaces, find_surface_ptr, old_name, new_name, "ERR_SURF_ALLOCD");
+      return rename_entity(scene.surfaces, find_surface_or_report, old_name, new_name,
+                           "ERR_SURF_ALLOCD");
     case tok::TEXTURE:
       return rename_entity(scene.textures, find_texture, old_name, new_name, "ERR_EXISTS_TXTR");
   }

@@ -76,7 +76,7 @@ void transform(QdToken kind_token, Args &args) {
   if (!given.parse(args, accepts_order)) return;
 
   if (given.operation.kind != tok::MATRIX) {
-    do_matrix_op(given.operation, given.premultiply(), kind, name);
+    apply_matrix_operation(given.operation, given.premultiply(), kind, name);
   } else if (kind == tok::GROUP) {
     report(Severity::error, "ERR_MATRIX_GRP", args.caller());
   } else {

@@ -213,7 +213,7 @@ void show_colours() {
   for (const ColourName &entry : names->entries()) print_colour_name(entry);
 }
 
-void list_colornames(const char *pattern) {
+void list_colour_names(const char *pattern) {
   const ColourNames *names = loaded_colour_names(running_command());
   if (!names) return;
   bool found = false;

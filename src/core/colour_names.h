@@ -45,6 +45,6 @@ const ColourNames *loaded_colour_names(const char *caller);
 
 void show_colours();
 /// Prints the colours whose names match a wildcard pattern.
-void list_colornames(const char *pattern);
+void list_colour_names(const char *pattern);
 
 }  // namespace qv

@@ -1,6 +1,7 @@
 // The texts of all reports. The build writes the installed message files from the same table.
 #pragma once
 
+#include <algorithm>
 #include <string_view>
 
 namespace qv {
@@ -16,6 +17,10 @@ inline constexpr Message kMessages[] = {
 #include "core/messages2.def"
 };
 #undef MESSAGE_TEXT
+
+static_assert(
+    std::ranges::is_sorted(kMessages, {}, &Message::label),
+    "the labels of messages1.def and messages2.def must ascend, from the one into the other");
 
 /// The table's text of a label, empty when it has none.
 constexpr std::string_view find_message(std::string_view label) {

@@ -98,7 +98,7 @@ bool Exporter::instance(const WalkState &place) {
   std::optional<Mesh> polygons = capture(place);
   if (!polygons) return false;
   if (polygons->empty()) return true;
-  expand_indexedpolygons_surface_list(*polygons);
+  expand_surface_list(*polygons);
   return mesh(*polygons, place);
 }
 
@@ -160,7 +160,7 @@ bool for_each_surface(Mesh &mesh, const std::function<bool(Mesh &, Surface &)> &
   vec<uint8_t> chosen(mesh.sizes.size());
   for (uint32_t number = 0; number < surfaces.size(); ++number) {
     std::ranges::transform(number_of, chosen.begin(), [&](uint32_t n) { return n == number; });
-    Mesh piece = copy_flagged_indexedpolygons_data(mesh, chosen);
+    Mesh piece = copy_marked_polygons(mesh, chosen);
     piece.surfaces.assign(piece.sizes.size(), surfaces[number]);
     if (!write(piece, *surfaces[number])) return false;
   }

@@ -216,7 +216,7 @@ std::optional<Mesh> PolygonCapture::capture_build_indexed_polygons(float toleran
   }
   fill_missing(mesh);
   const float first_tolerance = mesh.num_polygons() > kLargeMesh ? 0 : tolerance;
-  if (!combine_indexedpolygons_channels(mesh, first_tolerance) ||
+  if (!combine_channels(mesh, first_tolerance) ||
       !combine_coordinates(mesh, kVertices, tolerance)) {
     return std::nullopt;
   }

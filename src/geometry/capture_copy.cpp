@@ -28,7 +28,7 @@ bool for_each_polygon(const Mesh &mesh, Use use) {
 bool PolygonCapture::take_over(IndexedPolygons &primitive, const QdMatrix &to_world,
                                bool keep_holes) {
   Mesh &source = primitive.mesh;
-  if (source.flags.empty()) update_indexedpolygon_poly_flags(source);
+  if (source.flags.empty()) update_polygon_flags(source);
   report(Severity::info, "INFO_EXPORT_CHKOPT", running_command(), instance_name());
   bool possible = !source.empty();
   if (check_copy(source, keep_holes, possible)) {
@@ -38,7 +38,7 @@ bool PolygonCapture::take_over(IndexedPolygons &primitive, const QdMatrix &to_wo
       // As when they are added, polygons with too few corners don't count.
       vec<uint8_t> whole(source.sizes.size());
       std::ranges::transform(source.sizes, whole.begin(), [](uint16_t size) { return size >= 3; });
-      mesh_ = copy_flagged_indexedpolygons_data(source, whole);
+      mesh_ = copy_marked_polygons(source, whole);
       copied_ = prepare_copy(to_world);
     }
   }
@@ -83,7 +83,7 @@ bool PolygonCapture::name_surfaces() {
     return true;
   }
   const Surface *const marker = lookup_surface(kInheritedSurface);
-  expand_indexedpolygons_surface_list(mesh_);
+  expand_surface_list(mesh_);
   return for_each_polygon(mesh_, [&](const MeshPolygon &polygon) {
     SurfaceRef &surface = mesh_.surfaces[polygon.number];
     if (surface == marker) surface = this->surface();

@@ -115,7 +115,7 @@ void Cone::list() const {
   if (subdivisions > 0) print_text("\t\t\twith a subdivision of %d\n", subdivisions);
 }
 
-void alloc_cylcone(std::unique_ptr<Cone> cone, float length) {
+void alloc_cone(std::unique_ptr<Cone> cone, float length) {
   constexpr char kCaller[] = "alloc_cylcone()";
   constexpr double kSmallest = 1e-6;
   if (std::fabs(length) < kSmallest) {
@@ -169,7 +169,7 @@ bool define_kind(Args &args, Code kind) {
         return std::nullopt;
     }
   });
-  if (complete) alloc_cylcone(std::move(cone), length);
+  if (complete) alloc_cone(std::move(cone), length);
   return complete;
 }
 

@@ -27,7 +27,7 @@ struct Cone : Primitive {
 
 /// Places the apex `length` along the axis, which may be negative, and adds the cone to the object
 /// being defined. One whose measures make no cone is reported and dropped.
-void alloc_cylcone(std::unique_ptr<Cone> cone, float length);
+void alloc_cone(std::unique_ptr<Cone> cone, float length);
 
 bool define_cone(Args &args);
 bool define_cylinder(Args &args);

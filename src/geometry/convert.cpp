@@ -23,7 +23,7 @@ std::optional<Mesh> convert_to_mesh(Primitive &primitive) {
     tolerance = std::clamp(tolerance * size, kLeastTolerance, tolerance);
   }
   auto mesh = capture.capture_build_indexed_polygons(tolerance);
-  if (mesh) compact_indexedpolygons_surface_list(*mesh);
+  if (mesh) compact_surface_list(*mesh);
   return mesh;
 }
 

@@ -22,7 +22,7 @@ std::optional<BoundingBox> fixed_bounds(const Object &object) {
     if (primitive->kind == tok::USERDEFINED) return std::nullopt;
     const std::optional<BoundingBox> box = primitive->bounds(false);
     if (!box) return std::nullopt;
-    unite(all, primitive->matrix ? transform_bb(*box, *primitive->matrix) : *box);
+    unite(all, primitive->matrix ? transform_box(*box, *primitive->matrix) : *box);
   }
   return all;
 }

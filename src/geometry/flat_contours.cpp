@@ -213,7 +213,7 @@ vec<int32_t> FlatContours::contours_around(int32_t number) const {
   return around;
 }
 
-TessError FlatContours::tess_classify_contours() {
+TessError FlatContours::classify_contours() {
   const auto area = [&](int32_t number) { return contours_[number].area; };
   vec<int32_t> order(contours_.size());
   std::iota(order.begin(), order.end(), 0);
@@ -239,7 +239,7 @@ TessError FlatContours::check() {
     if (error != TessError::none) return error;
     if (meets_one_before(contour)) return TessError::contours_meet;
   }
-  return tess_classify_contours();
+  return classify_contours();
 }
 
 }  // namespace qv

@@ -53,7 +53,7 @@ class FlatContours {
   TessError check_self_intersection(const Contour &contour) const;
   bool meets_one_before(const Contour &contour) const;
   vec<int32_t> contours_around(int32_t number) const;
-  TessError tess_classify_contours();
+  TessError classify_contours();
 
   vec<Contour> contours_;
   vec<int32_t> outlines_;

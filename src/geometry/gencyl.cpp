@@ -203,7 +203,7 @@ std::optional<BoundingBox> Gencyl::bounds(bool /*enumerate*/) {
     path_points += kind == tok::PATH;
     scales += kind == tok::SCALE;
     const float size = std::hypot(value.x, value.y);
-    if (kind == tok::PATH) update_bb(box, value);
+    if (kind == tok::PATH) extend_box(box, value);
     if (kind == tok::CONTOUR) radius = std::max(radius, size * swing(contour_basis));
     if (kind == tok::SCALE) scale = std::max({scale, std::abs(value.x), std::abs(value.y)});
   }
@@ -269,7 +269,7 @@ void check_gencyl_data(const char *caller, const Gencyl &gencyl) {
 
 }  // namespace
 
-void alloc_gencyl_data(std::unique_ptr<Gencyl> gencyl) {
+void alloc_gencyl(std::unique_ptr<Gencyl> gencyl) {
   check_gencyl_data("alloc_gencyl_data()", *gencyl);
   add_primitive_entry(std::move(gencyl));
 }

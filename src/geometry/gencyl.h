@@ -39,7 +39,7 @@ struct Gencyl : Primitive {
 /// Adds a body to the object being defined. One with fewer than 4 points in its path or its contour
 /// shows nothing; scales, rotations and colours that do not match the path are reported and have no
 /// effect.
-void alloc_gencyl_data(std::unique_ptr<Gencyl> gencyl);
+void alloc_gencyl(std::unique_ptr<Gencyl> gencyl);
 
 inline constexpr uint16_t kGencylBlock = 0x42e;
 std::unique_ptr<Primitive> read_gencyl(BdfReader &file, const char *caller);

@@ -76,7 +76,7 @@ bool make_indexed_normal(const QdVector *vertices, std::span<const int32_t> vert
   return false;
 }
 
-void update_indexedpolygon_poly_flags(Mesh &mesh) {
+void update_polygon_flags(Mesh &mesh) {
   const vec<QdVector> &vertices = mesh[kVertices].data;
   mesh.flags.assign(mesh.sizes.size(), 0);
   vec<QvPoint> outline;
@@ -114,7 +114,7 @@ void unshare_indices(Mesh &mesh, MeshChannelId id) {
 
 std::optional<BoundingBox> vertex_bounds(const Mesh &mesh) {
   std::optional<BoundingBox> box;
-  for (const QdVector &vertex : mesh[kVertices].data) update_bb(box, vertex);
+  for (const QdVector &vertex : mesh[kVertices].data) extend_box(box, vertex);
   return box;
 }
 

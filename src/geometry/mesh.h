@@ -173,7 +173,7 @@ inline bool make_indexed_normal(const Mesh &mesh, const MeshPolygon &polygon, Qd
   return make_indexed_normal(mesh[kVertices].data.data(), mesh.corners(kVertices, polygon), out);
 }
 
-void update_indexedpolygon_poly_flags(Mesh &mesh);
+void update_polygon_flags(Mesh &mesh);
 
 /// Lets channels whose indices equal those of the vertices share them.
 void share_equal_indices(Mesh &mesh);
@@ -203,6 +203,6 @@ int32_t mesh_ray_hit(const Mesh &mesh, const QdVector &origin, const QdVector &d
                      QdVector &hit, float &distance);
 
 class Args;
-bool define_indexedpolygons(Args &args);
+bool define_mesh(Args &args);
 
 }  // namespace qv

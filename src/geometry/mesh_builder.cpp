@@ -31,7 +31,7 @@ void MeshBuilder::share_indices(MeshChannelId id) {
   mesh_[id].shared = counts_.values[id] > 0;
 }
 
-void MeshBuilder::add_indexedpolygons_point(MeshChannelId id, const QdVector &value) {
+void MeshBuilder::add_point(MeshChannelId id, const QdVector &value) {
   constexpr const char *kCaller = "add_indexedpolygons_point()";
   vec<QdVector> &data = mesh_[id].data;
   if (static_cast<int64_t>(data.size()) >= counts_.values[id]) {
@@ -50,8 +50,7 @@ void MeshBuilder::check_channel_is_complete(const char *caller) const {
   }
 }
 
-void MeshBuilder::add_indexedpolygons_indice(MeshChannelId id, std::span<const int32_t> given,
-                                             Surface *surface) {
+void MeshBuilder::add_indices(MeshChannelId id, std::span<const int32_t> given, Surface *surface) {
   constexpr const char *kCaller = "add_indexedpolygons_indice()";
   if (id != channel_) {
     check_channel_is_complete(kCaller);
@@ -103,8 +102,7 @@ void MeshBuilder::add_indexedpolygons_indice(MeshChannelId id, std::span<const i
   ++polygons_;
 }
 
-std::unique_ptr<IndexedPolygons> MeshBuilder::check_indexedpolygons(
-    const std::optional<BoundingBox> &box) {
+std::unique_ptr<IndexedPolygons> MeshBuilder::finish_mesh(const std::optional<BoundingBox> &box) {
   constexpr const char *kCaller = "check_indexedpolygons()";
   int64_t values = 0, declared_values = 0, indices = 0, declared_indices = 0;
   for (int id = 0; id < kMeshChannels; ++id) {
@@ -136,7 +134,7 @@ std::unique_ptr<IndexedPolygons> MeshBuilder::check_indexedpolygons(
   if (counts_.clockwise) {
     for (const MeshPolygon polygon : mesh_.polygons()) reverse_polygon(mesh_, polygon);
   }
-  update_indexedpolygon_poly_flags(mesh_);
+  update_polygon_flags(mesh_);
   primitive_->bounding_box = box ? box : vertex_bounds(mesh_);
   return std::move(primitive_);
 }

@@ -1,9 +1,9 @@
 // Meshes that arrive value by value, as scripts define them:
 //
 //   MeshBuilder builder({.polygons = 1, .indices = 3, .values = {3}});
-//   for (...) builder.add_indexedpolygons_point(kVertices, {x, y, z});
-//   builder.add_indexedpolygons_indice(kVertices, indices, surface);
-//   add_primitive_entry(builder.check_indexedpolygons());
+//   for (...) builder.add_point(kVertices, {x, y, z});
+//   builder.add_indices(kVertices, indices, surface);
+//   add_primitive_entry(builder.finish_mesh());
 //
 // Each channel's values come first, then its index lists, one per polygon; the vertices are the
 // first channel. Whatever does not fit the counts is a fatal report.
@@ -29,12 +29,11 @@ class MeshBuilder {
   /// Lets a channel use the vertices' indices, as its count could have said.
   void share_indices(MeshChannelId id);
 
-  void add_indexedpolygons_point(MeshChannelId id, const QdVector &value);
+  void add_point(MeshChannelId id, const QdVector &value);
   /// A surface counts with vertex lists only.
-  void add_indexedpolygons_indice(MeshChannelId id, std::span<const int32_t> indices,
-                                  Surface *surface = nullptr);
+  void add_indices(MeshChannelId id, std::span<const int32_t> indices, Surface *surface = nullptr);
   /// The finished mesh. Without a box it gets the one around its vertices.
-  std::unique_ptr<IndexedPolygons> check_indexedpolygons(
+  std::unique_ptr<IndexedPolygons> finish_mesh(
       const std::optional<BoundingBox> &box = std::nullopt);
 
  private:

@@ -50,7 +50,7 @@ int32_t copy_flagged_polygons(const Object &object, const IndexedPolygons &sourc
   joined->bounding_box = vertex_bounds(joined->mesh);
   if (target->bounding_box) {
     const BoundingBox &box = *joined->bounding_box;
-    unite(target->bounding_box, joined->matrix ? transform_bb(box, *joined->matrix) : box);
+    unite(target->bounding_box, joined->matrix ? transform_box(box, *joined->matrix) : box);
   }
   complete_object(*target);
   return count;
@@ -103,25 +103,25 @@ class MeshCommand {
       case kw_deletesubset:
         return delete_subset(result);
       case kw_flipallnormals:
-        flip_all_indexedpolygons_normals(mesh_);
+        flip_all_normals(mesh_);
         result = mesh_.num_polygons();
         return true;
       case kw_flipnormalsinward:
       case kw_flipnormalsoutward: {
         const bool outward = keyword == kw_flipnormalsoutward;
-        result = flip_indexedpolygons_normals_inout(mesh_, outward) ? mesh_.num_polygons() : 0;
+        result = flip_normals_inout(mesh_, outward) ? mesh_.num_polygons() : 0;
         return true;
       }
       case kw_removedblsided: {
         float tolerance;
         if (!args_.parse_nonneg_float(tolerance)) return false;
-        result = remove_double_sided_indexedpolygons(mesh_, tolerance).value_or(kNothingLeft);
+        result = remove_double_sided_polygons(mesh_, tolerance).value_or(kNothingLeft);
         return true;
       }
       case kw_surfacelink:
         return link_surface(result);
       case kw_unifyorientation:
-        result = unify_indexedpolygons_orientation(mesh_);
+        result = unify_orientation(mesh_);
         return true;
       default:
         return true;
@@ -160,7 +160,7 @@ class MeshCommand {
     }
     const auto removed =
         channel == qk_all
-            ? combine_indexedpolygons_channels(mesh_, tolerance)
+            ? combine_channels(mesh_, tolerance)
             : combine_coordinates(
                   mesh_, static_cast<MeshChannelId>(channel_of(keyword_of(channel))), tolerance);
     result = mesh_.empty() ? kNothingLeft : removed.value_or(kNothingLeft);
@@ -183,17 +183,17 @@ class MeshCommand {
     const char *name;
     PolygonFlags flags;
     if (!args_.parse_handle_name(name) || !parse_flags(flags)) return false;
-    Surface *const surface = find_surface_ptr(name);
+    Surface *const surface = find_surface_or_report(name);
     if (!surface) return false;
     if (mesh_.surfaces.empty()) mesh_.surfaces.resize(flags.size());
-    expand_indexedpolygons_surface_list(mesh_);
+    expand_surface_list(mesh_);
     result = 0;
     for (size_t i = 0; i < flags.size(); ++i) {
       if (!flags[i]) continue;
       mesh_.surfaces[i] = surface;
       ++*result;
     }
-    compact_indexedpolygons_surface_list(mesh_);
+    compact_surface_list(mesh_);
     return true;
   }
 

@@ -181,7 +181,7 @@ bool new_host_mesh(const GivenMesh &given) {
   copy_coordinates(given, mesh);
   store_indices(given, mesh, total);
   share_equal_indices(mesh);
-  update_indexedpolygon_poly_flags(mesh);
+  update_polygon_flags(mesh);
   if (given.clockwise) {
     for (const MeshPolygon polygon : mesh.polygons()) reverse_polygon(mesh, polygon);
   }
@@ -275,7 +275,7 @@ bool check_mesh(const char *caller, GivenMesh &mesh) {
 
 }  // namespace
 
-bool define_indexedpolygons(Args &args) {
+bool define_mesh(Args &args) {
   GivenMesh mesh;
   const QdIndexedPolygons *record = nullptr;
   const bool complete = parse_groups(args, [&](Keyword keyword) -> GroupResult {

@@ -45,14 +45,14 @@ class CornerMatch {
 QdVector place_of(const MeshChannel &vertices, std::span<const int32_t> corners) {
   std::optional<BoundingBox> box;
   for (const int32_t corner : corners) {
-    if (corner != kHoleMarker) update_bb(box, vertices.at(corner));
+    if (corner != kHoleMarker) extend_box(box, vertices.at(corner));
   }
   return box ? box->minimum + box->maximum : QdVector();
 }
 
 }  // namespace
 
-std::optional<int32_t> remove_double_sided_indexedpolygons(Mesh &mesh, float tolerance) {
+std::optional<int32_t> remove_double_sided_polygons(Mesh &mesh, float tolerance) {
   const int32_t count = mesh.num_polygons();
   CornerMatch match(mesh, tolerance);
   // The sums differ by twice the tolerance, and by what their rounding adds.

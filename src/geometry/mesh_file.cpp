@@ -147,7 +147,7 @@ class MeshReader {
           const std::string name = file_.read_string();
           surface = name == kInheritedSurface
                         ? lookup_surface(name)
-                        : find_surface_ptr(translate_name(tok::SURFACE, name));
+                        : find_surface_or_report(translate_name(tok::SURFACE, name));
           return true;
         }
         case kRunPacket: {
@@ -220,7 +220,7 @@ std::unique_ptr<Primitive> read_mesh(BdfReader &file, const char *caller) {
   const bool whole = file.read_block(caller, kMeshBlock,
                                      [&](uint16_t opcode) { return reader.read_packet(opcode); });
   if (!whole || !reader.finish()) return nullptr;
-  update_indexedpolygon_poly_flags(primitive->mesh);
+  update_polygon_flags(primitive->mesh);
   primitive->bounding_box = vertex_bounds(primitive->mesh);
   return primitive;
 }

@@ -15,8 +15,8 @@ std::optional<int32_t> weld_coordinates(Mesh &mesh, MeshChannelId id, float tole
 /// The same; polygons that lose their area with their vertices go too. The mesh may end up empty.
 std::optional<int32_t> combine_coordinates(Mesh &mesh, MeshChannelId id, float tolerance);
 /// The same for all channels, until nothing is left.
-std::optional<int32_t> combine_indexedpolygons_channels(Mesh &mesh, float tolerance);
-void remove_degenerate_indexedpolygons(Mesh &mesh);
+std::optional<int32_t> combine_channels(Mesh &mesh, float tolerance);
+void remove_degenerate_polygons(Mesh &mesh);
 
 // --- subsets -------------------------------------------------------------------------------------
 
@@ -25,14 +25,14 @@ using PolygonFlags = std::span<const uint8_t>;
 
 /// Appends the flagged polygons, with those coordinates that they use.
 void append_polygons(Mesh &target, const Mesh &source, PolygonFlags flags);
-Mesh copy_flagged_indexedpolygons_data(const Mesh &source, PolygonFlags flags);
+Mesh copy_marked_polygons(const Mesh &source, PolygonFlags flags);
 /// Removes the flagged polygons and answers their number.
 int32_t replace_with_unflagged_polygons(Mesh &mesh, PolygonFlags flags);
 
 /// Names the surface of every polygon; the one that it inherits is a surface of its own.
-void expand_indexedpolygons_surface_list(Mesh &mesh);
+void expand_surface_list(Mesh &mesh);
 /// Drops the surfaces that a polygon has from the one before it; the list goes when none is left.
-void compact_indexedpolygons_surface_list(Mesh &mesh);
+void compact_surface_list(Mesh &mesh);
 
 // --- normals and indices -------------------------------------------------------------------------
 
@@ -48,12 +48,12 @@ bool combine_indices(Mesh &mesh);
 
 // --- orientation ---------------------------------------------------------------------------------
 
-void flip_all_indexedpolygons_normals(Mesh &mesh);
+void flip_all_normals(Mesh &mesh);
 /// Turns a mesh round that faces the other way. False when it did not, or faces neither way.
-bool flip_indexedpolygons_normals_inout(Mesh &mesh, bool outward);
+bool flip_normals_inout(Mesh &mesh, bool outward);
 /// Turns polygons round until neighbours agree, and answers how many.
-int32_t unify_indexedpolygons_orientation(Mesh &mesh);
+int32_t unify_orientation(Mesh &mesh);
 /// Removes polygons with the same corners as one before them, whichever way they face.
-std::optional<int32_t> remove_double_sided_indexedpolygons(Mesh &mesh, float tolerance);
+std::optional<int32_t> remove_double_sided_polygons(Mesh &mesh, float tolerance);
 
 }  // namespace qv

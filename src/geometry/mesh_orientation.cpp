@@ -95,14 +95,14 @@ class OutlineEdges {
 
 }  // namespace
 
-void flip_all_indexedpolygons_normals(Mesh &mesh) {
+void flip_all_normals(Mesh &mesh) {
   for (QdVector &normal : mesh[kNormals].data) normal = -normal;
   for (const MeshPolygon polygon : mesh.polygons()) {
     if (polygon.size >= 3) reverse_polygon(mesh, polygon);
   }
 }
 
-bool flip_indexedpolygons_normals_inout(Mesh &mesh, bool outward) {
+bool flip_normals_inout(Mesh &mesh, bool outward) {
   const std::optional<BoundingBox> box = vertex_bounds(mesh);
   if (!box) return false;
   const vec<QdVector> &vertices = mesh[kVertices].data;
@@ -132,11 +132,11 @@ bool flip_indexedpolygons_normals_inout(Mesh &mesh, bool outward) {
   const double size = std::sqrt(dot(extent, extent));
   const double least = std::min(0.01, 1e-6 * size * size * size);
   if (!((outward ? -volume : volume) > least)) return false;
-  flip_all_indexedpolygons_normals(mesh);
+  flip_all_normals(mesh);
   return true;
 }
 
-int32_t unify_indexedpolygons_orientation(Mesh &mesh) {
+int32_t unify_orientation(Mesh &mesh) {
   const OutlineEdges edges(mesh);
   vec<MeshPolygon> polygons;
   polygons.reserve(mesh.sizes.size());

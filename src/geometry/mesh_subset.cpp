@@ -65,20 +65,20 @@ void append_polygons(Mesh &target, const Mesh &source, PolygonFlags flags) {
 
   if (!source.surfaces.empty() || !target.surfaces.empty()) {
     Surface *const inherited = lookup_surface(kInheritedSurface);
-    expand_indexedpolygons_surface_list(target);
+    expand_surface_list(target);
     target.surfaces.resize(target.sizes.size(), inherited);
     append_surfaces(target.surfaces, source, flags, inherited);
   }
   for (const MeshPolygon polygon : source.polygons()) {
     if (flags[polygon.number]) target.sizes.push_back(static_cast<uint16_t>(polygon.size));
   }
-  compact_indexedpolygons_surface_list(target);
+  compact_surface_list(target);
   target.selected = {};
   share_equal_indices(target);
-  update_indexedpolygon_poly_flags(target);
+  update_polygon_flags(target);
 }
 
-Mesh copy_flagged_indexedpolygons_data(const Mesh &source, PolygonFlags flags) {
+Mesh copy_marked_polygons(const Mesh &source, PolygonFlags flags) {
   Mesh copy;
   append_polygons(copy, source, flags);
   return copy;
@@ -90,11 +90,11 @@ int32_t replace_with_unflagged_polygons(Mesh &mesh, PolygonFlags flags) {
   if (removed == 0) return 0;
   vec<uint8_t> others(flags.size());
   std::ranges::transform(flags, others.begin(), [](uint8_t flag) { return !flag; });
-  mesh = copy_flagged_indexedpolygons_data(mesh, others);
+  mesh = copy_marked_polygons(mesh, others);
   return removed;
 }
 
-void expand_indexedpolygons_surface_list(Mesh &mesh) {
+void expand_surface_list(Mesh &mesh) {
   if (mesh.surfaces.empty()) return;
   SurfaceRef current = lookup_surface(kInheritedSurface);
   for (SurfaceRef &surface : mesh.surfaces) {
@@ -106,7 +106,7 @@ void expand_indexedpolygons_surface_list(Mesh &mesh) {
   }
 }
 
-void compact_indexedpolygons_surface_list(Mesh &mesh) {
+void compact_surface_list(Mesh &mesh) {
   const Surface *current = lookup_surface(kInheritedSurface);
   bool any = false;
   for (SurfaceRef &surface : mesh.surfaces) {

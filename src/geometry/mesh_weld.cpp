@@ -106,13 +106,13 @@ std::optional<int32_t> weld_coordinates(Mesh &mesh, MeshChannelId id, float tole
 std::optional<int32_t> combine_coordinates(Mesh &mesh, MeshChannelId id, float tolerance) {
   const std::optional<int32_t> removed = weld_coordinates(mesh, id, tolerance);
   if (removed && id == kVertices) {
-    remove_degenerate_indexedpolygons(mesh);
-    update_indexedpolygon_poly_flags(mesh);
+    remove_degenerate_polygons(mesh);
+    update_polygon_flags(mesh);
   }
   return removed;
 }
 
-std::optional<int32_t> combine_indexedpolygons_channels(Mesh &mesh, float tolerance) {
+std::optional<int32_t> combine_channels(Mesh &mesh, float tolerance) {
   int32_t total = 0;
   for (int id = 0; id < kMeshChannels && !mesh.empty(); ++id) {
     const auto removed = combine_coordinates(mesh, static_cast<MeshChannelId>(id), tolerance);
@@ -122,7 +122,7 @@ std::optional<int32_t> combine_indexedpolygons_channels(Mesh &mesh, float tolera
   return total;
 }
 
-void remove_degenerate_indexedpolygons(Mesh &mesh) {
+void remove_degenerate_polygons(Mesh &mesh) {
   vec<uint8_t> flags(mesh.sizes.size());
   for (const MeshPolygon polygon : mesh.polygons()) {
     QdVector normal;

@@ -316,7 +316,7 @@ bool add_nurb_patch_knot(NurbPatch &patch, Code direction, float knot) {
   return add_knot<Direction::v>(patch.v, knot);
 }
 
-bool add_nurb_patch_ctl_pnt(NurbPatch &patch, int count, const QvPoint &point) {
+bool add_nurb_patch_point(NurbPatch &patch, int count, const QvPoint &point) {
   constexpr char kCaller[] = "add_nurb_patch_ctl_pnt()";
   if (count != 3 && count != 4) {
     report(Severity::error, "ERR_NURB_CTRL", kCaller);
@@ -336,11 +336,11 @@ bool add_nurb_patch_ctl_pnt(NurbPatch &patch, int count, const QvPoint &point) {
     weight = 1;
   }
   patch.points.push_back({point.x, point.y, point.z, weight});
-  update_bb(patch.bounding_box, xyz(point));
+  extend_box(patch.bounding_box, xyz(point));
   return true;
 }
 
-bool alloc_nurb_patch_textures(NurbPatch &patch, std::span<const float> values) {
+bool set_nurb_patch_textures(NurbPatch &patch, std::span<const float> values) {
   constexpr char kCaller[] = "alloc_nurb_patch_textures()";
   std::array<float, 8> corners;
   if (values.size() != corners.size()) {
@@ -458,7 +458,7 @@ bool define_nurb_patch(Args &args) {
     patch->points.reserve(count);
     for (size_t i = 0; i < count; ++i) {
       const QdVector &p = points[i];
-      add_nurb_patch_ctl_pnt(*patch, weights ? 4 : 3, {p.x, p.y, p.z, weights ? weights[i] : 1});
+      add_nurb_patch_point(*patch, weights ? 4 : 3, {p.x, p.y, p.z, weights ? weights[i] : 1});
     }
     if (corners) {
       std::array<float, 8> values;
@@ -466,7 +466,7 @@ bool define_nurb_patch(Args &args) {
         values[2 * i] = corners[i].x;
         values[2 * i + 1] = corners[i].y;
       }
-      alloc_nurb_patch_textures(*patch, values);
+      set_nurb_patch_textures(*patch, values);
     }
     return alloc_nurb_patch(std::move(patch));
   }
@@ -531,7 +531,7 @@ std::unique_ptr<Primitive> read_nurb_patch(BdfReader &file, const char *caller) 
         read_knots(tok::VKNOTS, patch->v);
         return true;
       case 0x8ab:
-        alloc_nurb_patch_textures(*patch, file.read_array<float>(8));
+        set_nurb_patch_textures(*patch, file.read_array<float>(8));
         return true;
       case 0x8ac: {
         const int size = patch->rational ? 4 : 3;
@@ -539,7 +539,7 @@ std::unique_ptr<Primitive> read_nurb_patch(BdfReader &file, const char *caller) 
         for (size_t i = 0; i + size <= values.size(); i += size) {
           const float *p = &values[i];
           const QvPoint point = {p[0], p[1], p[2], size == 4 ? p[3] : 1};
-          if (!add_nurb_patch_ctl_pnt(*patch, size, point)) break;
+          if (!add_nurb_patch_point(*patch, size, point)) break;
         }
         return true;
       }

@@ -51,9 +51,9 @@ struct NurbPatch : Primitive {
 /// report when it is refused.
 bool add_nurb_patch_knot(NurbPatch &patch, Code direction, float knot);
 /// Adds the next control point, given by 3 or by 4 values. False after a report when it is refused.
-bool add_nurb_patch_ctl_pnt(NurbPatch &patch, int count, const QvPoint &point);
+bool add_nurb_patch_point(NurbPatch &patch, int count, const QvPoint &point);
 /// Sets the texture coordinates of the corners; false after a report when they are refused.
-bool alloc_nurb_patch_textures(NurbPatch &patch, std::span<const float> values);
+bool set_nurb_patch_textures(NurbPatch &patch, std::span<const float> values);
 /// Checks that a patch is complete and settles its range; false after a report.
 bool check_nurb_patch_data(NurbPatch &patch);
 /// Adds a patch that passes the check to the object being defined.

@@ -155,13 +155,13 @@ void BicubicPatch::list() const {
 
 // --- definition ----------------------------------------------------------------------------------
 
-bool add_patch_ctl_pnt(BicubicPatch &patch, const QdVector &point) {
+bool add_patch_point(BicubicPatch &patch, const QdVector &point) {
   if (patch.points.size() >= patch.expected_points()) {
     report(Severity::error, "ERR_PATCH_KNOTS", patch.points.size(), patch.expected_points());
     return false;
   }
   patch.points.push_back(point);
-  update_bb(patch.bounding_box, point);
+  extend_box(patch.bounding_box, point);
   return true;
 }
 
@@ -266,7 +266,7 @@ bool define_patch(Args &args) {
     v.basis = settle_basis(args, v_type, v_bias, v_tension);
     const size_t count = patch->expected_points();
     patch->points.reserve(count);
-    for (size_t i = 0; i < count; ++i) add_patch_ctl_pnt(*patch, points[i]);
+    for (size_t i = 0; i < count; ++i) add_patch_point(*patch, points[i]);
     return alloc_patch(std::move(patch));
   }
   return false;

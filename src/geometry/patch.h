@@ -32,7 +32,7 @@ struct BicubicPatch : Primitive {
 // A patch is made in these steps. Its directions are set first, and hold what their comments ask.
 
 /// Adds the next control point; false after a report when the patch has all of them.
-bool add_patch_ctl_pnt(BicubicPatch &patch, const QdVector &point);
+bool add_patch_point(BicubicPatch &patch, const QdVector &point);
 /// Adds a complete patch to the object being defined. One that lacks points is reported, with that
 /// severity, and dropped.
 bool alloc_patch(std::unique_ptr<BicubicPatch> patch, Severity severity = Severity::error);

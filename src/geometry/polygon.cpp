@@ -24,7 +24,7 @@ std::optional<BoundingBox> Polygon::bounds(bool /*enumerate*/) {
   std::optional<BoundingBox> box = bounding_box;
   if (box) return box;
   for (const PolygonDatum &datum : data) {
-    if (datum.kind == tok::VERTEX) update_bb(box, xyz(datum.value));
+    if (datum.kind == tok::VERTEX) extend_box(box, xyz(datum.value));
   }
   return box;
 }

@@ -38,7 +38,7 @@ constexpr Kind kKinds[] = {
     {kw_polygon, define_polygon},
     {kw_patch, define_patch},
     {kw_nurbpatch, define_nurb_patch},
-    {kw_indexedpolygons, define_indexedpolygons},
+    {kw_indexedpolygons, define_mesh},
     {kw_superquadric, define_superquadric},
     {kw_userdefined, define_userdefined},
 };

@@ -63,10 +63,10 @@ void Revolve::list() const {
   }
 }
 
-void alloc_revolve_params(std::unique_ptr<Revolve> revolve) {
+void alloc_revolve(std::unique_ptr<Revolve> revolve) {
   if (!revolve->profile.empty()) {
     std::optional<BoundingBox> drawn;
-    for (const QdVector &point : revolve->profile) update_bb(drawn, point);
+    for (const QdVector &point : revolve->profile) extend_box(drawn, point);
     const float left = drawn->minimum.x, right = drawn->maximum.x;
     const float radius =
         revolve->centered ? right - left : std::max(std::abs(left), std::abs(right));

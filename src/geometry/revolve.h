@@ -23,7 +23,7 @@ struct Revolve : Primitive {
 };
 
 /// Adds a surface to the object being defined. One with fewer than 4 control points shows nothing.
-void alloc_revolve_params(std::unique_ptr<Revolve> revolve);
+void alloc_revolve(std::unique_ptr<Revolve> revolve);
 
 inline constexpr uint16_t kRevolveBlock = 0x434;
 std::unique_ptr<Primitive> read_revolve(BdfReader &file, const char *caller);

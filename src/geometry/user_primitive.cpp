@@ -215,14 +215,14 @@ std::optional<BoundingBox> UserPrimitive::bounds(bool enumerate) {
     if (is_limited(*minimum) && is_limited(*maximum)) box = box_between(*minimum, *maximum);
   } else if (enumerate) {
     while (cycle.next_contour()) {
-      while (cycle.next_vertex()) update_bb(box, *cycle.request().vertex);
+      while (cycle.next_vertex()) extend_box(box, *cycle.request().vertex);
     }
   }
   return cycle.end() ? box : std::nullopt;
 }
 
-std::optional<SurfacePlane> userdefined_prim_query(UserPrimitive &primitive, const Surface &surface,
-                                                   bool &has_others) {
+std::optional<SurfacePlane> query_user_primitive(UserPrimitive &primitive, const Surface &surface,
+                                                 bool &has_others) {
   constexpr uint16_t kWants = QV_UDP_WANTS_SURFACE | QV_UDP_WANTS_PLANE_NORMAL;
   constexpr size_t kEnoughPoints = 25;
   has_others = false;

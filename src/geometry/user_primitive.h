@@ -56,8 +56,8 @@ struct SurfacePlane {
 };
 /// The plane of the first polygon that names a surface and has a plane. `has_others` tells whether
 /// polygons name other surfaces instead, before any inherits its own.
-std::optional<SurfacePlane> userdefined_prim_query(UserPrimitive &primitive, const Surface &surface,
-                                                   bool &has_others);
+std::optional<SurfacePlane> query_user_primitive(UserPrimitive &primitive, const Surface &surface,
+                                                 bool &has_others);
 
 bool define_userdefined(Args &args);
 

@@ -79,7 +79,7 @@ std::optional<Processed> process(Mesh &mesh, const QvUdpRequest &wanted) {
     done.welded = *removed > 0;
   }
   if (wanted.processing & QV_UDP_SMOOTH_NORMALS) {
-    update_indexedpolygon_poly_flags(mesh);
+    update_polygon_flags(mesh);
     if (!calc_normals_by_angle(mesh, wanted.angle)) return std::nullopt;
   }
   if (wanted.processing & QV_UDP_WELD_NORMALS &&

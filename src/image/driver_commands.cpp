@@ -451,7 +451,7 @@ void inquire_output_driver(const char *name, Args &args) {
 
 void delete_output_driver(const char *name) {
   if (!check_handle_name("QV_Delete_OutputDriver()", name)) return;
-  OutputDriver *driver = find_outputdriver(name);
+  OutputDriver *driver = find_output_driver(name);
   if (driver) g_scene->output_drivers.remove(*driver);
 }
 

@@ -53,7 +53,7 @@ void Qv_TxtrParam(QdToken kind, const char *name, ...) {
 
   TextureProjection projection = *node->projection;
   if (!visit_projection<SettingParser>(args, projection)) return;
-  switch (compute_txtrproj_params(projection, args.caller())) {
+  switch (find_projection_axes(projection, args.caller())) {
     case ProjectionAxes::good:
       *node->projection = projection;
       break;

@@ -103,7 +103,7 @@ void layer_settings(auto &s, auto &layer) {
 class LayerGroup {
  public:
   LayerGroup(Args &args, SurfaceLayers &layers, const char *name)
-      : args_(args), layers_(layers), layer_(find_surftxtr(layers, name)) {
+      : args_(args), layers_(layers), layer_(find_layer(layers, name)) {
     if (layer_) return;
     new_layer_.name = name;
     layer_ = &new_layer_;
@@ -150,7 +150,7 @@ class LayerGroup {
     if (is_new()) {
       report(Severity::error, "ERR_RENAME_TXTR_NODE", args_.caller(), layer_->name);
     } else {
-      rename_surftxtr_node(layers_, layer_->name, name);
+      rename_surface_layer(layers_, layer_->name, name);
     }
     return true;
   }
@@ -160,7 +160,7 @@ class LayerGroup {
       report(Severity::warning, "ERR_RMV_TXTR_NODE", args_.caller(), layer_->name);
       return true;
     }
-    remove_surftxtr_node(layers_, layer_->name);
+    remove_surface_layer(layers_, layer_->name);
     layer_ = nullptr;
     ended_ = true;
     return true;
@@ -170,7 +170,7 @@ class LayerGroup {
     static constexpr TokenCode kSteps[] = {{kw_up, 0}, {kw_down, 1}};
     Code down;
     if (!args_.parse_code(kSteps, down)) return false;
-    if (!is_new()) layer_ = &move_surftxtr_node(layers_, *layer_, down ? 1 : -1);
+    if (!is_new()) layer_ = &move_surface_layer(layers_, *layer_, down ? 1 : -1);
     ended_ = true;
     return true;
   }
@@ -179,14 +179,14 @@ class LayerGroup {
   bool link() {
     if (!layer_) return true;
     if (!is_new()) {
-      if (texture_) update_surftxtr_texturelink(*layer_, texture_);
+      if (texture_) link_layer_texture(*layer_, texture_);
       return true;
     }
     if (!texture_) {
       report(Severity::error, "ERR_NO_TXTRLINK", args_.caller());
       return false;
     }
-    alloc_surftxtr(layers_, std::move(new_layer_), texture_);
+    add_texture_layer(layers_, std::move(new_layer_), texture_);
     return true;  // an unknown texture only costs the layer
   }
 
@@ -210,7 +210,7 @@ bool set_layer(Args &args, SurfaceLayers &layers) {
 bool inquire_layer(Args &args, SurfaceLayers &layers) {
   const char *name;
   if (!args.parse_handle_name(name)) return false;
-  const TextureLayer *layer = find_surftxtr(layers, name);
+  const TextureLayer *layer = find_layer(layers, name);
   if (!layer) {
     report(Severity::error, "ERR_FIND_SURF_TXTR", args.caller(), name);
     return false;

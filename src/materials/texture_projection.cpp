@@ -107,7 +107,7 @@ void widen_flat(std::span<QdVector> uv) {
 
 }  // namespace
 
-ProjectionAxes compute_txtrproj_params(TextureProjection &p, const char *caller) {
+ProjectionAxes find_projection_axes(TextureProjection &p, const char *caller) {
   p.u_length = vector_direction_distance(p.upoint, p.origin, p.u_axis);
   p.v_length = vector_direction_distance(p.vpoint, p.origin, p.v_axis);
   bool has_lengths = p.u_length > kShortest && p.v_length > kShortest;

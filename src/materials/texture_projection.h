@@ -14,8 +14,8 @@ enum class ProjectionAxes {
   no_plane    ///< the u and v points lie on one line through the origin
 };
 /// Derives the axes and lengths from the points. Anything but `good` has been reported.
-ProjectionAxes compute_txtrproj_params(TextureProjection &projection,
-                                       const char *caller = "compute_txtrproj_params()");
+ProjectionAxes find_projection_axes(TextureProjection &projection,
+                                    const char *caller = "compute_txtrproj_params()");
 
 /// The projection in force for an instance: its own or its master's, null when none is enabled.
 const TextureProjection *active_projection(const Instance &instance);

@@ -292,8 +292,8 @@ class MapsPass {
     if (!is_first_ || std::exchange(started_, true)) return true;
     const Consent consent = ask_for_maps();
     if (consent == Consent::make_anew) {
-      free_auto_cubenvmap_images(nullptr);
-      free_auto_reflectmap_image(nullptr);
+      free_automatic_cube_maps(nullptr);
+      free_automatic_reflect_map(nullptr);
     }
     return consent != Consent::make_none;
   }
@@ -347,7 +347,7 @@ bool render_auto_cube_map(Instance &instance) {
   const int level = round_resolution(settings);
   const QdVector centre =
       transform_position(middle(wearer->box) + map.origin_offset, wearer->to_world);
-  const BoundingBox box = transform_bb(wearer->box, wearer->to_world);
+  const BoundingBox box = transform_box(wearer->box, wearer->to_world);
   const MapUnderWay map_under_way;
   for (int i = 0; i < kFaces; ++i) {
     std::optional<Camera::Settings> camera = face_camera(kFaceDirections[i], centre, box);
@@ -411,11 +411,11 @@ void render_automatic_maps() {
   }
 }
 
-void free_auto_cubenvmap_images(const char *instance_name) {
+void free_automatic_cube_maps(const char *instance_name) {
   free_maps(instance_name, [](Instance &instance) { instance.auto_cube_map.faces.reset(); });
 }
 
-void free_auto_reflectmap_image(const char *instance_name) {
+void free_automatic_reflect_map(const char *instance_name) {
   free_maps(instance_name, [](Instance &instance) { instance.auto_reflect_map.picture.reset(); });
 }
 

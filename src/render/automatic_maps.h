@@ -28,7 +28,7 @@ bool write_cube_map_files(std::string_view instance, std::string_view file_base,
 bool write_reflect_map_file(std::string_view instance, std::string_view file_name, bool anew);
 
 /// Free the images of an instance's maps, or with null of all.
-void free_auto_cubenvmap_images(const char *instance_name);
-void free_auto_reflectmap_image(const char *instance_name);
+void free_automatic_cube_maps(const char *instance_name);
+void free_automatic_reflect_map(const char *instance_name);
 
 }  // namespace qv

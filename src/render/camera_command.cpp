@@ -85,7 +85,7 @@ bool set_resolution_override(Args &args, Settings &camera) {
 bool set_subpixel_offset(Args &args, Settings &camera) {
   const float *offset;
   if (!args.parse_float_array(2, false, false, offset)) return false;
-  change_drt_values(camera, {offset, 2});
+  change_jitter(camera, {offset, 2});
   return true;
 }
 
@@ -139,7 +139,7 @@ bool set_invert(Args &args, Settings &camera) {
     invert.attached_to = find_mirror_carrier(carrier_kind, carrier);
     if (!invert.attached_to) return true;
   }
-  change_camera_invert_params(camera, invert);
+  change_camera_mirror(camera, invert);
   return true;
 }
 

@@ -40,7 +40,7 @@ struct ShadowMapRequest {
 bool rename_map(Args &args, Light &light, ShadowMapRequest &request) {
   const char *new_name;
   if (!args.parse_handle_name(new_name)) return false;
-  if (rename_shadowmap_node(light, request.name, new_name)) request.name = new_name;
+  if (rename_light_shadow_map(light, request.name, new_name)) request.name = new_name;
   return true;
 }
 
@@ -60,8 +60,8 @@ bool set_shadow_map(Args &args, Light &light) {
   if (!visit_settings<SettingParser>(args, list)) return false;
   if (!request.remove) {
     change_shadow_map(light, request.name, request.changes);
-  } else if (ShadowMap *map = find_shadowmap(light, request.name)) {
-    remove_shadowmap_node(light, *map);
+  } else if (ShadowMap *map = find_shadow_map(light, request.name)) {
+    remove_shadow_map(light, *map);
   } else {
     report(Severity::warning, "ERR_LIGHT_SM_DEL", args.caller(), request.name, light.name);
   }

@@ -19,7 +19,7 @@ bool answer_text(Args &args, const std::string *text) {
 bool inquire_shadow_map(Args &args, Light &light) {
   const char *name;
   if (!args.parse_handle_name(name)) return false;
-  const ShadowMap *map = find_shadowmap(light, name);
+  const ShadowMap *map = find_shadow_map(light, name);
   if (!map) {
     report(Severity::warning, "ERR_FIND_SHADOWMAP", args.caller(), name);
     return false;

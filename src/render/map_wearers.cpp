@@ -25,7 +25,7 @@ class Search {
       case tok::USERDEFINED: {
         bool has_others = false;
         const auto plane =
-            userdefined_prim_query(static_cast<UserPrimitive &>(primitive), wanted_, has_others);
+            query_user_primitive(static_cast<UserPrimitive &>(primitive), wanted_, has_others);
         if (plane) add({plane->point, plane->normal}, primitive.matrix);
         found_ |= plane || (is_current && !has_others);
         break;

@@ -70,7 +70,7 @@ bool parse_method(Args &args, PickTarget &target) {
       return target.instance;
     case kw_bysurfacename:
       if (!args.parse_handle_name(name)) return false;
-      target.surface = find_surface_ptr(name);
+      target.surface = find_surface_or_report(name);
       return target.surface;
     case kw_byrayintersect:
       if (!args.parse_vector(target.ray.origin) || !args.parse_vector(target.ray.direction)) {

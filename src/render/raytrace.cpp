@@ -18,7 +18,7 @@ void include(Box &target, const Box &source) {
 }
 
 Box transformed(const Box &box, const QdMatrix &matrix) {
-  return box ? Box(transform_bb(*box, matrix)) : Box();
+  return box ? Box(transform_box(*box, matrix)) : Box();
 }
 
 RaytraceData &data_of(Instance &instance) {

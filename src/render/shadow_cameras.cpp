@@ -89,7 +89,7 @@ Settings directional_shadow_camera(const Light &light, const BoundingBox &caster
                                               : QdVector{0, 1, 0};
   const QdVector centre = (casters.minimum + casters.maximum) * 0.5f;
   Settings camera = shadow_camera(tok::ORTHOGRAPHIC, centre + direction, centre, up, 1);
-  const BoundingBox seen = transform_bb(casters, view_of(camera).world_to_eye);
+  const BoundingBox seen = transform_box(casters, view_of(camera).world_to_eye);
 
   // The box's centre is in the middle of what is seen.
   const QdVector size = seen.maximum - seen.minimum;

@@ -81,7 +81,7 @@ class ShadowDepths : public ScanlineMethod {
 
   /// A map that is not finished has no images at all.
   ~ShadowDepths() override {
-    if (!finished_ && pass_.request.shadow.map) free_shadowmap_images(*pass_.request.shadow.map);
+    if (!finished_ && pass_.request.shadow.map) free_shadow_images(*pass_.request.shadow.map);
   }
 
  private:

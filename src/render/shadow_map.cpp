@@ -56,7 +56,7 @@ bool render_directional_light(const Light &light, ShadowMap &map, const Bounding
 
 void render_shadow_map(const Light &light, ShadowMap &map,
                        const std::optional<BoundingBox> &casters) {
-  free_shadowmap_images(map);
+  free_shadow_images(map);
   if (!casters) return;
   const Code model = light.settings.model;
   bool complete;
@@ -93,7 +93,7 @@ bool are_shadow_maps_wanted(Light &first) {
   }
   switch (answer) {
     case kMakeAnew:
-      free_shadowmap_images(first);
+      free_shadow_images(first);
       return true;
     case kMakeNone:
       return false;

@@ -96,7 +96,7 @@ void resolve(const Reference &reference) {
       resolve_light_attachment(referring, first);
       return;
     case Resolve::shadowmap_camera:
-      resolve_shadowmap_camera(referring, first, second);
+      resolve_shadow_map_camera(referring, first, second);
       return;
     case Resolve::reflectmap_disabled:
     case Resolve::cubemap_disabled:

@@ -153,7 +153,7 @@ void SurfaceSwitch::write(BdfWriter &file) const {
 }
 
 Surface *read_surface(BdfReader &file) {
-  return find_surface_ptr(translate_name(tok::SURFACE, file.read_string()));
+  return find_surface_or_report(translate_name(tok::SURFACE, file.read_string()));
 }
 
 void write_node_surface(BdfWriter &file, const HierarchyNode &node) {

@@ -6,15 +6,15 @@
 
 namespace qv {
 
-void update_bb(std::optional<BoundingBox> &box, const QdVector &point) {
+void extend_box(std::optional<BoundingBox> &box, const QdVector &point) {
   if (!is_finite(point)) return;  // what it belongs to is not drawn
   if (!box) box = {point, point};
   box->include(point);
 }
 
 void unite(std::optional<BoundingBox> &target, const BoundingBox &source) {
-  update_bb(target, source.minimum);
-  update_bb(target, source.maximum);
+  extend_box(target, source.minimum);
+  extend_box(target, source.maximum);
 }
 
 std::array<QvPoint, 8> bbox_to_corners(const BoundingBox &box) {
@@ -38,7 +38,7 @@ void print_bounding_box(const std::optional<BoundingBox> &box) {
   print_vector(box->maximum, true);
 }
 
-BoundingBox transform_bb(const BoundingBox &box, const QdMatrix &m) {
+BoundingBox transform_box(const BoundingBox &box, const QdMatrix &m) {
   auto corners = bbox_to_corners(box);
   transform_points(corners, m);
   BoundingBox out = {xyz(corners[0]), xyz(corners[0])};
@@ -46,7 +46,8 @@ BoundingBox transform_bb(const BoundingBox &box, const QdMatrix &m) {
   return out;
 }
 
-bool set_object_bb(std::string_view object_name, const QdVector &minimum, const QdVector &maximum) {
+bool set_object_box(std::string_view object_name, const QdVector &minimum,
+                    const QdVector &maximum) {
   Object *object = find_object(object_name);
   if (!object) return false;
   if (!(minimum.x <= maximum.x && minimum.y <= maximum.y && minimum.z <= maximum.z)) {

@@ -39,16 +39,16 @@ inline BoundingBox box_between(const QdVector &a, const QdVector &b) {
 inline constexpr QdVector kNoBoxMinimum = {-FLT_MAX, -FLT_MAX, -FLT_MAX};
 
 /// Grows the box by a point; an absent box becomes the point.
-void update_bb(std::optional<BoundingBox> &box, const QdVector &point);
+void extend_box(std::optional<BoundingBox> &box, const QdVector &point);
 void unite(std::optional<BoundingBox> &target, const BoundingBox &source);
 
 std::array<QvPoint, 8> bbox_to_corners(const BoundingBox &box);
 /// Prints "Bounding box:" and the corners, indented; nothing for an absent box.
 void print_bounding_box(const std::optional<BoundingBox> &box);
 /// The axis-aligned box around the transformed corners.
-BoundingBox transform_bb(const BoundingBox &box, const QdMatrix &m);
+BoundingBox transform_box(const BoundingBox &box, const QdMatrix &m);
 
 /// Sets an object's box; false after a report when a minimum exceeds its maximum.
-bool set_object_bb(std::string_view object_name, const QdVector &minimum, const QdVector &maximum);
+bool set_object_box(std::string_view object_name, const QdVector &minimum, const QdVector &maximum);
 
 }  // namespace qv

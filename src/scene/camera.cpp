@@ -145,7 +145,7 @@ CameraJitter &require_jitter(Settings &camera) {
   return camera.drt ? *camera.drt : camera.drt.emplace();
 }
 
-void change_drt_values(Settings &camera, std::span<const float> values) {
+void change_jitter(Settings &camera, std::span<const float> values) {
   CameraJitter &drt = require_jitter(camera);
   const struct {
     float &field;
@@ -179,7 +179,7 @@ bool mirror_directions(const CameraMirror &invert, QdVector &x, QdVector &y) {
          vector_direction_distance(invert.y_point, invert.origin, y) >= 0;
 }
 
-bool change_camera_invert_params(Settings &camera, const CameraMirror &invert) {
+bool change_camera_mirror(Settings &camera, const CameraMirror &invert) {
   constexpr char kCaller[] = "change_camera_invert_params()";
   QdVector x, y;
   if (!mirror_directions(invert, x, y)) {
@@ -194,7 +194,7 @@ bool change_camera_invert_params(Settings &camera, const CameraMirror &invert) {
   return true;
 }
 
-void enable_camera_invert(Settings &camera, bool enabled) {
+void enable_camera_mirror(Settings &camera, bool enabled) {
   if (!camera.invert) camera.invert.emplace();
   camera.invert->enabled = enabled;
 }

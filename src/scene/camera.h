@@ -89,7 +89,7 @@ bool change_window_values(Camera::Settings &camera, Code kind, std::span<const f
 
 /// Up to six values: subpixel x and y, lens x and y, focal distance, fstop. One out of range is
 /// passed over.
-void change_drt_values(Camera::Settings &camera, std::span<const float> values);
+void change_jitter(Camera::Settings &camera, std::span<const float> values);
 
 /// The camera's jitter, made when it has none.
 CameraJitter &require_jitter(Camera::Settings &camera);
@@ -97,9 +97,9 @@ CameraJitter &require_jitter(Camera::Settings &camera);
 /// The object or instance that is to carry a mirror plane; null after a report.
 HierarchyNode *find_mirror_carrier(Code kind, std::string_view name);
 
-bool change_camera_invert_params(Camera::Settings &camera, const CameraMirror &invert);
+bool change_camera_mirror(Camera::Settings &camera, const CameraMirror &invert);
 /// Switches the mirror only, with the default plane when the camera has none yet.
-void enable_camera_invert(Camera::Settings &camera, bool enabled);
+void enable_camera_mirror(Camera::Settings &camera, bool enabled);
 
 /// True for unit vectors less than about 10 degrees apart or opposed.
 bool are_nearly_parallel(const QdVector &a, const QdVector &b);

@@ -128,7 +128,7 @@ class CameraReader {
     const size_t count = has_window_offset ? 8 : 6;
     const auto v = file_.read_array<float>(count);
     if (v.size() != count) return;
-    change_drt_values(settings_, std::span(v).first(6));
+    change_jitter(settings_, std::span(v).first(6));
     if (has_window_offset) {
       settings_.drt->window_x = v[6];
       settings_.drt->window_y = v[7];
@@ -148,7 +148,7 @@ class CameraReader {
       mirror_fields(field, invert);
       return field.found();
     });
-    if (!file_.failed()) change_camera_invert_params(settings_, invert);
+    if (!file_.failed()) change_camera_mirror(settings_, invert);
   }
 
   void create() {

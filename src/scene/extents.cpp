@@ -11,7 +11,7 @@ namespace {
 /// A primitive's box in the space of its object. Surface switches have none.
 std::optional<BoundingBox> primitive_bounds(Primitive &primitive) {
   std::optional<BoundingBox> box = primitive.bounds(true);
-  if (box && primitive.matrix) box = transform_bb(*box, *primitive.matrix);
+  if (box && primitive.matrix) box = transform_box(*box, *primitive.matrix);
   return box;
 }
 
@@ -29,10 +29,10 @@ std::optional<BoundingBox> object_bounds(const Object &object) {
 std::optional<BoundingBox> transformed_bounds(const Object &object, const QdMatrix &matrix) {
   std::optional<BoundingBox> all;
   if (object.primitives.empty()) return all;
-  if (object.bounding_box) return transform_bb(*object.bounding_box, matrix);
+  if (object.bounding_box) return transform_box(*object.bounding_box, matrix);
   // One by one: turned boxes of parts are tighter than the turned box of the whole.
   for (const auto &primitive : object.primitives) {
-    if (const auto box = primitive_bounds(*primitive)) unite(all, transform_bb(*box, matrix));
+    if (const auto box = primitive_bounds(*primitive)) unite(all, transform_box(*box, matrix));
   }
   return all;
 }

@@ -120,7 +120,7 @@ Texture *find_texture(std::string_view name) {
   return find_entity(g_scene->textures, name, running_command(), "ERR_FIND_TXTRDEF");
 }
 
-OutputDriver *find_outputdriver(std::string_view name) {
+OutputDriver *find_output_driver(std::string_view name) {
   return find_entity(g_scene->output_drivers, name, running_command(), "ERR_FIND_OUTPUT_DRIVER");
 }
 
@@ -166,13 +166,13 @@ void set_object_surface(Surface &surface) {
   }
 }
 
-void change_instobj_surf_ptr(Code kind, std::string_view name, std::string_view surface_name) {
+void link_node_surface(Code kind, std::string_view name, std::string_view surface_name) {
   if (surface_name == kInheritedSurface) {
     report(Severity::error, "ERR_MARKER_ASSIGN", running_command(), surface_name);
     return;
   }
   Surface *surface = nullptr;
-  if (!surface_name.empty() && !(surface = find_surface_ptr(surface_name))) return;
+  if (!surface_name.empty() && !(surface = find_surface_or_report(surface_name))) return;
 
   HierarchyNode *node = nullptr;
   if (kind == tok::OBJECT) {

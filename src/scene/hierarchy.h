@@ -120,7 +120,7 @@ Group *find_group(std::string_view name);
 Light *find_light(std::string_view name);
 Camera *find_camera(std::string_view name);
 Texture *find_texture(std::string_view name);
-OutputDriver *find_outputdriver(std::string_view name);
+OutputDriver *find_output_driver(std::string_view name);
 
 // --- creating: null after a report when the name is taken ---------------------------------------
 
@@ -178,7 +178,7 @@ void attach_camera(std::string_view camera, std::string_view instance);
 void detach_camera(std::string_view camera);
 
 /// Links a surface to an object or an instance; an empty name unlinks.
-void change_instobj_surf_ptr(Code kind, std::string_view name, std::string_view surface_name);
+void link_node_surface(Code kind, std::string_view name, std::string_view surface_name);
 
 void copy_instance(std::string_view source, std::string_view copy);
 void copy_instance_children(std::string_view source, std::string_view destination);

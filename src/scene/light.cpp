@@ -63,7 +63,7 @@ void check_cone(Settings &light) {
 
 void detach(Light &light) {
   light.attached_instance = nullptr;
-  free_shadowmap_images(light);
+  free_shadow_images(light);
 }
 
 }  // namespace
@@ -80,8 +80,8 @@ Light *alloc_light(Light &&prepared, bool distance_given) {
   light.settings = prepared.settings;
   light.matrix = prepared.matrix;
   light.shadow_maps = std::move(prepared.shadow_maps);
-  if (light.name != kDefaultAmbient && !find_shadowmap(light, kDefaultShadowMap)) {
-    add_shadowmap_node(light, kDefaultShadowMap);
+  if (light.name != kDefaultAmbient && !find_shadow_map(light, kDefaultShadowMap)) {
+    add_shadow_map(light, kDefaultShadowMap);
   }
   check_light_params(light, distance_given);
   return &light;
@@ -89,7 +89,7 @@ Light *alloc_light(Light &&prepared, bool distance_given) {
 
 void check_light_params(Light &light, bool distance_given) {
   Settings &settings = light.settings;
-  if (!settings.enabled) free_shadowmap_images(light);
+  if (!settings.enabled) free_shadow_images(light);
   if (settings.model == tok::LIGHT_DIRECTION) check_direction(settings);
   if (settings.model == tok::LIGHT_POINT || settings.model == tok::LIGHT_SPOT) {
     check_distance(settings, distance_given);
@@ -98,7 +98,7 @@ void check_light_params(Light &light, bool distance_given) {
 }
 
 void change_light_model(Light &light, Code model) {
-  if (light.settings.model != model) free_shadowmap_images(light);
+  if (light.settings.model != model) free_shadow_images(light);
   light.settings.model = model;
 }
 
@@ -132,7 +132,7 @@ void copy_light(std::string_view source_name, std::string_view copy_name) {
   copy->matrix = source->matrix;
   copy->attached_instance = source->attached_instance;
   copy->shadow_maps.clear();
-  load_shadowmap_for_light(*source, *copy);
+  copy_shadow_maps(*source, *copy);
 }
 
 void delete_light(Light &light) {
@@ -163,7 +163,7 @@ void attach_light(std::string_view light_name, std::string_view instance_name) {
     return;
   }
   light->attached_instance = instance;
-  free_shadowmap_images(*light);
+  free_shadow_images(*light);
 }
 
 void detach_light(std::string_view name) {

@@ -51,7 +51,7 @@ void write_light(BdfWriter &file, Light &light) {
   file.shorts(kAttached, light.attached_instance != nullptr);
   file.matrix(kMatrix, light.matrix);
   if (light.attached_instance) file.string(kInstance, light.attached_instance->name);
-  write_bdf_shadowmap(file, light);
+  write_bdf_shadow_map(file, light);
 }
 
 class LightReader {
@@ -92,7 +92,7 @@ class LightReader {
         return true;
       case kShadowMapBlock: {
         std::string camera;
-        const ShadowMap *map = read_bdf_shadowmap(file_, light_, camera);
+        const ShadowMap *map = read_bdf_shadow_map(file_, light_, camera);
         if (map && !camera.empty()) map_cameras_.push_back({map->name, camera});
         return true;
       }

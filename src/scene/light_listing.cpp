@@ -52,7 +52,7 @@ void print_light(const Light &light) {
   print_text("\t\tSpecular colour computation is %s\n", on_off(settings.specular));
   print_text("\t\tCurrent transformation matrix:\n");
   matrix_print(light.matrix);
-  list_shadowmaps(light);
+  list_shadow_maps(light);
 }
 
 void print_shadowmap(const ShadowMap &map) {
@@ -82,7 +82,7 @@ void print_shadowmap(const ShadowMap &map) {
 
 }  // namespace
 
-void list_shadowmaps(const Light &light) {
+void list_shadow_maps(const Light &light) {
   const char *before = "\t\tShadow maps:\n";
   for (const ShadowMap &map : light.shadow_maps) {
     print_text("%s", before);

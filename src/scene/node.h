@@ -20,7 +20,7 @@ struct Entity {
   Entity &operator=(const Entity &) = delete;
 
   const Code kind;         ///< tok::OBJECT, INSTANCE, GROUP, LIGHT, CAMERA, TEXTURE, SURFACE ...
-  std::string name;        ///< change it through do_rename or NamedList::rename only
+  std::string name;        ///< change it through rename_any or NamedList::rename only
   Group *group = nullptr;  ///< the one that an object, an instance or a light is in
 };
 

@@ -16,7 +16,7 @@ void change(T &field, const std::optional<T> &value, T low, T high) {
 
 void change_file_name(ShadowMap &map, std::string_view name) {
   if (map.file_name == name) return;
-  if (!name.empty()) free_shadowmap_images(map);
+  if (!name.empty()) free_shadow_images(map);
   map.file_name = name;
 }
 
@@ -25,18 +25,18 @@ void change_file_name(ShadowMap &map, std::string_view name) {
 ShadowMap::ShadowMap() = default;
 ShadowMap::~ShadowMap() = default;
 
-ShadowMap *find_shadowmap(Light &light, std::string_view name) {
+ShadowMap *find_shadow_map(Light &light, std::string_view name) {
   const auto found = std::ranges::find(light.shadow_maps, name, &ShadowMap::name);
   return found == light.shadow_maps.end() ? nullptr : &*found;
 }
 
-ShadowMap *add_shadowmap_node(Light &light, std::string_view name) {
+ShadowMap *add_shadow_map(Light &light, std::string_view name) {
   constexpr char kCaller[] = "add_shadowmap_node()";
   if (name.empty()) {
     report(Severity::error, "ERR_SM_NULL_IDNAME", kCaller);
     return nullptr;
   }
-  if (find_shadowmap(light, name)) {
+  if (find_shadow_map(light, name)) {
     report(Severity::error, "ERR_SM_ASSOC", kCaller, name);
     return nullptr;
   }
@@ -46,15 +46,15 @@ ShadowMap *add_shadowmap_node(Light &light, std::string_view name) {
 }
 
 void change_shadow_map(Light &light, std::string_view name, const ShadowMapChanges &changes) {
-  ShadowMap *map = find_shadowmap(light, name);
-  if (!map) map = add_shadowmap_node(light, name);
+  ShadowMap *map = find_shadow_map(light, name);
+  if (!map) map = add_shadow_map(light, name);
   if (!map) return;
 
   if (changes.file_name) change_file_name(*map, *changes.file_name);
   if (changes.camera)
     map->camera = changes.camera->empty() ? nullptr : find_camera(*changes.camera);
   if (changes.enabled) {
-    if (!*changes.enabled) free_shadowmap_images(*map);
+    if (!*changes.enabled) free_shadow_images(*map);
     map->enabled = *changes.enabled;
   }
   map->use_global_values = changes.use_global_values.value_or(map->use_global_values);
@@ -75,14 +75,14 @@ void change_shadow_map(Light &light, std::string_view name, const ShadowMapChang
   }
 }
 
-bool rename_shadowmap_node(Light &light, std::string_view old_name, std::string_view new_name) {
+bool rename_light_shadow_map(Light &light, std::string_view old_name, std::string_view new_name) {
   constexpr char kCaller[] = "rename_shadowmap_node()";
-  ShadowMap *map = find_shadowmap(light, old_name);
+  ShadowMap *map = find_shadow_map(light, old_name);
   if (!map) {
     report(Severity::error, "ERR_FIND_SHADOWMAP", kCaller, old_name);
   } else if (old_name == kDefaultShadowMap) {
     report(Severity::error, "ERR_SM_RENAME", kCaller);
-  } else if (find_shadowmap(light, new_name)) {
+  } else if (find_shadow_map(light, new_name)) {
     report(Severity::error, "ERR_SM_ASSOC", kCaller, new_name);
   } else {
     map->name = new_name;
@@ -91,7 +91,7 @@ bool rename_shadowmap_node(Light &light, std::string_view old_name, std::string_
   return false;
 }
 
-void remove_shadowmap_node(Light &light, ShadowMap &map) {
+void remove_shadow_map(Light &light, ShadowMap &map) {
   if (map.name == kDefaultShadowMap) {
     report(Severity::error, "ERR_SM_REMOVE", "remove_shadowmap_node()");
     return;
@@ -99,9 +99,9 @@ void remove_shadowmap_node(Light &light, ShadowMap &map) {
   light.shadow_maps.remove_if([&](const ShadowMap &other) { return &other == &map; });
 }
 
-void load_shadowmap_for_light(const Light &source, Light &light) {
+void copy_shadow_maps(const Light &source, Light &light) {
   for (const ShadowMap &original : source.shadow_maps) {
-    ShadowMap *copy = add_shadowmap_node(light, original.name);
+    ShadowMap *copy = add_shadow_map(light, original.name);
     if (!copy) return;
     copy->file_name = original.file_name;
   }
@@ -111,13 +111,13 @@ const ShadowMapSettings &settings_in_force(const ShadowMap &map) {
   return map.use_global_values ? g_scene->opt.shadowmap : map.params;
 }
 
-void free_shadowmap_images(ShadowMap &map) {
+void free_shadow_images(ShadowMap &map) {
   for (auto &face : map.faces) face.reset();
   map.generated = map.load_failed = false;
 }
 
-void free_shadowmap_images(Light &light) {
-  for (ShadowMap &map : light.shadow_maps) free_shadowmap_images(map);
+void free_shadow_images(Light &light) {
+  for (ShadowMap &map : light.shadow_maps) free_shadow_images(map);
 }
 
 void flush_shadow_maps(const char *light_name, const char *map_name) {
@@ -126,16 +126,16 @@ void flush_shadow_maps(const char *light_name, const char *map_name) {
     if (map_name) {
       report(Severity::error, "ERR_SM_NO_LITENAME", kCaller, map_name);
     } else {
-      for (Light &light : g_scene->lights) free_shadowmap_images(light);
+      for (Light &light : g_scene->lights) free_shadow_images(light);
     }
     return;
   }
   Light *light = find_light(light_name);
   if (!light) return;
   if (!map_name) {
-    free_shadowmap_images(*light);
-  } else if (ShadowMap *map = find_shadowmap(*light, map_name)) {
-    free_shadowmap_images(*map);
+    free_shadow_images(*light);
+  } else if (ShadowMap *map = find_shadow_map(*light, map_name)) {
+    free_shadow_images(*map);
   } else {
     report(Severity::error, "ERR_FIND_SHADOWMAP", kCaller, map_name);
   }

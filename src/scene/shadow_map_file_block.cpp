@@ -28,18 +28,18 @@ void params_fields(auto &f, auto &params) {
 
 }  // namespace
 
-void write_bdf_shadowmap_params(BdfWriter &file, const ShadowMapSettings &params) {
+void write_bdf_shadow_map_settings(BdfWriter &file, const ShadowMapSettings &params) {
   BdfFieldWriter fields(file);
   params_fields(fields, params);
 }
 
-bool read_bdf_shadowmap_param(BdfReader &file, uint16_t opcode, ShadowMapSettings &params) {
+bool read_bdf_shadow_map_setting(BdfReader &file, uint16_t opcode, ShadowMapSettings &params) {
   BdfFieldReader field(file, opcode);
   params_fields(field, params);
   return field.found();
 }
 
-void write_bdf_shadowmap(BdfWriter &file, const Light &light) {
+void write_bdf_shadow_map(BdfWriter &file, const Light &light) {
   for (const ShadowMap &map : light.shadow_maps) {
     const BdfWriter::Block block(file, kMapBlock);
     file.string(kName, map.name);
@@ -51,7 +51,7 @@ void write_bdf_shadowmap(BdfWriter &file, const Light &light) {
   }
 }
 
-ShadowMap *read_bdf_shadowmap(BdfReader &file, Light &light, std::string &camera) {
+ShadowMap *read_bdf_shadow_map(BdfReader &file, Light &light, std::string &camera) {
   ShadowMap settings;
   const auto read_packet = [&](uint16_t opcode) {
     switch (opcode) {
@@ -72,7 +72,7 @@ ShadowMap *read_bdf_shadowmap(BdfReader &file, Light &light, std::string &camera
   };
   if (!file.read_block("QV_Read_BDF_ShadowMap()", kMapBlock, read_packet)) return nullptr;
 
-  ShadowMap *map = add_shadowmap_node(light, settings.name);
+  ShadowMap *map = add_shadow_map(light, settings.name);
   if (!map) return nullptr;
   map->params = settings.params;
   map->params.flags = 0;  // only those of the scene count
@@ -83,8 +83,8 @@ ShadowMap *read_bdf_shadowmap(BdfReader &file, Light &light, std::string &camera
   return map;
 }
 
-void resolve_shadowmap_camera(std::string_view light_name, std::string_view map_name,
-                              std::string_view camera) {
+void resolve_shadow_map_camera(std::string_view light_name, std::string_view map_name,
+                               std::string_view camera) {
   Light *light = find_light(light_name);
   if (!light) return;
   const std::string name = translate_name(tok::CAMERA, camera);

@@ -170,10 +170,10 @@ bool read_shadow_images(ShadowMap &map) {
     report(Severity::error, "ERR_SM_MAGIC_NUM", kCaller, path);
     return false;
   }
-  free_shadowmap_images(map);
+  free_shadow_images(map);
   good = good && file.read_images(map);
   if (!good) {
-    free_shadowmap_images(map);
+    free_shadow_images(map);
     report(Severity::error, "ERR_FILE_READ", kCaller, "shadowmap data", path);
   }
   return map.generated = good;

@@ -43,7 +43,7 @@ Surface *lookup_surface(std::string_view name) {
   return g_scene->surfaces.find(name);
 }
 
-Surface *find_surface_ptr(std::string_view name) {
+Surface *find_surface_or_report(std::string_view name) {
   Surface *surface = lookup_surface(name);
   if (!surface) report(Severity::error, "ERR_FIND_SURFACE", "find_surface_ptr()", name);
   return surface;
@@ -85,7 +85,7 @@ void copy_surface(std::string_view source_name, std::string_view copy_name) {
     report(Severity::error, "ERR_COPY_SURFACE", running_command(), source_name);
     return;
   }
-  const Surface *source = find_surface_ptr(source_name);
+  const Surface *source = find_surface_or_report(source_name);
   if (!source) return;
   if (Surface *copy = lookup_surface(copy_name)) {
     static_cast<SurfaceSettings &>(*copy) = *source;
@@ -95,8 +95,8 @@ void copy_surface(std::string_view source_name, std::string_view copy_name) {
 }
 
 bool compare_surfaces(std::string_view first_name, std::string_view second_name) {
-  const SurfaceSettings *first = find_surface_ptr(first_name);
-  const SurfaceSettings *second = find_surface_ptr(second_name);
+  const SurfaceSettings *first = find_surface_or_report(first_name);
+  const SurfaceSettings *second = find_surface_or_report(second_name);
   return first && second && *first == *second;
 }
 

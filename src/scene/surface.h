@@ -179,8 +179,8 @@ inline constexpr char kInheritedSurface[] = "QUIVEX___SPECIAL_INHERITED_SURFACE_
 /// Appends a surface to the scene; null after a report when there is one of that name.
 Surface *alloc_surface(std::string_view name, const SurfaceSettings &settings = {});
 
-Surface *lookup_surface(std::string_view name);    ///< reports nothing
-Surface *find_surface_ptr(std::string_view name);  ///< null after a report
+Surface *lookup_surface(std::string_view name);          ///< reports nothing
+Surface *find_surface_or_report(std::string_view name);  ///< null after a report
 /// Gives the faces the images that a ".cub" file lists. It may lack the extension.
 void load_cube_list(CubeMapSettings &map, std::string_view file_name);
 void create_default_surfaces();

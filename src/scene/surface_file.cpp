@@ -299,7 +299,7 @@ void add_surface(std::string name, const SurfaceSettings &settings) {
 }  // namespace
 
 void write_bdf_surfaces(BdfWriter &file, const BdfSelection &selection) {
-  write_selected(file, selection, g_scene->surfaces, find_surface_ptr,
+  write_selected(file, selection, g_scene->surfaces, find_surface_or_report,
                  [&](BdfWriter &, const Surface &surface) {
                    if (surface.bdf_save || selection.ignore_save_flags)
                      write_surface(file, surface);

@@ -112,17 +112,17 @@ auto layer_switches(Layer &layer) {
 }
 
 /// The layer of that name, or null. Reports nothing.
-TextureLayer *find_surftxtr(SurfaceLayers &layers, std::string_view name);
+TextureLayer *find_layer(SurfaceLayers &layers, std::string_view name);
 
 // These answer false after a report, and have then changed nothing.
 
 /// Appends a layer that shows the named texture.
-bool alloc_surftxtr(SurfaceLayers &layers, TextureLayer layer, std::string_view texture);
-bool update_surftxtr_texturelink(TextureLayer &layer, std::string_view texture);
-bool remove_surftxtr_node(SurfaceLayers &layers, std::string_view name);
-bool rename_surftxtr_node(SurfaceLayers &layers, std::string_view old_name,
+bool add_texture_layer(SurfaceLayers &layers, TextureLayer layer, std::string_view texture);
+bool link_layer_texture(TextureLayer &layer, std::string_view texture);
+bool remove_surface_layer(SurfaceLayers &layers, std::string_view name);
+bool rename_surface_layer(SurfaceLayers &layers, std::string_view old_name,
                           std::string_view new_name);
 /// Moves a layer one place up (-1) or down (1), if there is one. Answers its new place.
-TextureLayer &move_surftxtr_node(SurfaceLayers &layers, TextureLayer &layer, int step);
+TextureLayer &move_surface_layer(SurfaceLayers &layers, TextureLayer &layer, int step);
 
 }  // namespace qv

@@ -203,7 +203,7 @@ void layer_blocks(BdfFieldReader &f, SurfaceLayers &layers) {
     texture = translate_name(tok::TEXTURE, file.read_string());
     return true;
   });
-  if (read) alloc_surftxtr(layers, std::move(layer), texture);
+  if (read) add_texture_layer(layers, std::move(layer), texture);
 }
 
 }  // namespace qv

@@ -192,7 +192,7 @@ void SurfaceSwitch::list() const {
 
 void list_surfaces(const char *name) {
   if (name) {
-    if (const Surface *surface = find_surface_ptr(name)) print_surface(*surface);
+    if (const Surface *surface = find_surface_or_report(name)) print_surface(*surface);
     return;
   }
   print_text("\nCurrently defined surfaces:\n\n");

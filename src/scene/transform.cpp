@@ -106,8 +106,8 @@ bool transform_texture(const char *caller, const Transformation &operation,
   return true;
 }
 
-bool do_matrix_op(const Transformation &operation, bool premultiply, Code kind,
-                  std::string_view name) {
+bool apply_matrix_operation(const Transformation &operation, bool premultiply, Code kind,
+                            std::string_view name) {
   Scene &scene = *g_scene;
   scene.change_bits |= Scene::kTransformChanged;
   switch (kind) {

@@ -16,8 +16,8 @@ bool apply_transformation(const char *caller, const Transformation &operation, Q
 /// The same for a named object, instance, light, group or procedural texture. The name "all" stands
 /// for every object, instance or light. A group moves its member instances. Groups, textures and
 /// "all" cannot be premultiplied.
-bool do_matrix_op(const Transformation &operation, bool premultiply, Code kind,
-                  std::string_view name);
+bool apply_matrix_operation(const Transformation &operation, bool premultiply, Code kind,
+                            std::string_view name);
 
 /// Multiplies an operation into the transformation of a texture or a layer, or replaces it by that
 /// of tok::MATRIX. False after a report, with nothing changed.

@@ -27,7 +27,7 @@ void transform(Code word, Code kind, Name entity, Transformation values) {
   }
   // The line of a rotation leads from its second point to its first.
   if (values.kind == tok::ROTATE3D) std::swap(values.first, values.second);
-  do_matrix_op(values, premultiply, kind, entity);
+  apply_matrix_operation(values, premultiply, kind, entity);
 }
 
 void begin_local_axes(Interpreter &script, Code kind, Name name) {

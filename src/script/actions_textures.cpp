@@ -58,7 +58,7 @@ void begin_projection(Interpreter &script, Code kind, Name name) {
 
 void end_projection(Interpreter &script) {
   ProjectionDraft &draft = script.draft<ProjectionDraft>();
-  if (compute_txtrproj_params(draft.projection) == ProjectionAxes::good) {
+  if (find_projection_axes(draft.projection) == ProjectionAxes::good) {
     draft.target = draft.projection;
   }
 }

@@ -50,7 +50,7 @@ Code math_function_code(std::string_view word) {
   return found != std::end(kFunctions) ? found->code : Code(0);
 }
 
-double eval_mathops(Code code, double x) {
+double evaluate_function(Code code, double x) {
   const auto found = std::ranges::find(kFunctions, code, &MathFunction::code);
   if (found != std::end(kFunctions) && found->function) return found->function(x);
   report(Severity::fatal, "LEX_MATH_TOKEN", "eval_mathops()", code);

@@ -19,6 +19,6 @@ std::span<const MathFunction> math_functions();
 /// The code of a word such as "sin(", 0 when there is no such function.
 Code math_function_code(std::string_view word);
 
-double eval_mathops(Code code, double x);
+double evaluate_function(Code code, double x);
 
 }  // namespace qv

@@ -50,7 +50,7 @@ float power(float base, float exponent) {
 }
 
 float call_function(Code function, float argument) {
-  return static_cast<float>(eval_mathops(function, argument));
+  return static_cast<float>(evaluate_function(function, argument));
 }
 
 Name cut(Interpreter &script, Name text, size_t length) {

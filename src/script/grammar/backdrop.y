@@ -1,6 +1,6 @@
 /* Fog, mist and background. Each setting acts at once. */
 %code {
-#include "script/actions_render_backdrop.h"
+#include "script/actions_backdrop.h"
 };
 %nterm <word> fog_type pattern_type;
 

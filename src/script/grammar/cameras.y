@@ -1,6 +1,6 @@
 /* Cameras, and the eye of the active one. */
 %code {
-#include "script/actions_render_cameras.h"
+#include "script/actions_cameras.h"
 };
 %nterm <word> rotation_direction translation_direction projection;
 
@@ -18,7 +18,7 @@ camera_setting:
   | CAMVIEW '=' number_list { set_camera_view(script, *$3); }
   | CLIPPING '=' '(' nonnegative ',' nonnegative ')' { set_clipping(script, $4, $6); }
   | FOCALDISTANCE '=' nonnegative { set_focal_distance(script, $3); }
-  | DRT_PARAMS '=' number_list { change_drt_values(edited_camera(script), given($3)); }
+  | DRT_PARAMS '=' number_list { change_jitter(edited_camera(script), given($3)); }
   | FORMASPECTRATIO '=' number { edited_camera(script).form_aspect_ratio = $3; }
   | FORMMAPPINGTYPE '=' type_1_to_5 { edited_camera(script).form_mapping_type = $3; }
   | INVERT '(' mirror ')'
@@ -39,9 +39,9 @@ camera_setting:
 projection: PERSPECTIVE | ORTHOGRAPHIC ;
 
 mirror:
-    ENABLED '=' on_off { enable_camera_invert(edited_camera(script), $3); }
+    ENABLED '=' on_off { enable_camera_mirror(edited_camera(script), $3); }
   | ENABLED '=' on_off ',' point ',' point ',' point {
-      change_camera_invert_params(edited_camera(script), {$3, $5, $7, $9});
+      change_camera_mirror(edited_camera(script), {$3, $5, $7, $9});
     }
   | ENABLED '=' on_off ',' point ',' point ',' point ',' node_kind '=' handle {
       attach_mirror(script, {$3, $5, $7, $9}, $11, $13);

@@ -1,6 +1,6 @@
 /* Lights and their shadow maps. */
 %code {
-#include "script/actions_render_lights.h"
+#include "script/actions_lights.h"
 };
 %nterm <word> light_model;
 

@@ -1,6 +1,6 @@
 /* Meshes of indexed polygons, in the layout with commas and in the plain one. */
 %code {
-#include "script/actions_geometry_mesh.h"
+#include "script/actions_meshes.h"
 };
 %nterm <integer> vector_channel mesh_channel;
 

@@ -1,6 +1,6 @@
 /* Master objects and their simple primitives. The other kinds add to primitive_item. */
 %code {
-#include "script/actions_geometry.h"
+#include "script/actions_objects.h"
 };
 %nterm <point> vertex;
 %nterm <integer> subdivision;

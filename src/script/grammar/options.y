@@ -1,6 +1,6 @@
 /* The options of the scene. Each acts at once. */
 %code {
-#include "script/actions_render_options.h"
+#include "script/actions_options.h"
 };
 %nterm <word> culling field filter_kernel plain_method scanline_method processing_mode;
 %nterm <word> subdivided_kind;

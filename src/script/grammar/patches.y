@@ -1,6 +1,6 @@
 /* Patches, NURB patches, bezier patches, and bodies that a contour makes. */
 %code {
-#include "script/actions_geometry_curves.h"
+#include "script/actions_patches.h"
 };
 %nterm <integer> usubdiv vsubdiv pathsubdiv contoursubdiv short_count;
 %nterm <word> patch_basis_type knot_direction curve_basis_type gencyl_list_kind;
@@ -53,7 +53,7 @@ patch_basis_setting:
   ;
 patch_basis_type: BETA | BETA2 | BEZIER | CARDINAL | TENSION ;
 patch_points: patch_point | patch_points ',' patch_point ;
-patch_point: %empty | vertex { add_patch_ctl_pnt(primitive<BicubicPatch>(script), $1); } ;
+patch_point: %empty | vertex { add_patch_point(primitive<BicubicPatch>(script), $1); } ;
 
 /* --- NURB patches --------------------------------------------------------------------------- */
 

@@ -23,7 +23,7 @@ command:
   | ADD COLOUR '(' colour_name ',' colour_model ',' number ',' number ',' number ')' ';' {
       add_lookup_colour($4, $6, {$8, $10, $12});
     }
-  | LOOK_UP '(' text ')' ';' { list_colornames($3.c_str()); }
+  | LOOK_UP '(' text ')' ';' { list_colour_names($3.c_str()); }
   | plain_command ';' { run_plain_command(script, $1); }
   | ignored_command
   ;

@@ -47,10 +47,10 @@ member_kind: OBJECT | INSTANCE | LIGHT ;
 command:
     COPY '(' copied_kind ',' handle ',' handle ')' ';' { copy_entity($3, $5, $7); }
   | COPY '(' COLOUR ',' colour_name ',' colour_name ')' ';' { copy_lookup_colour($5, $7); }
-  | REMOVE '(' entity_kind '=' handle ')' ';' { do_remove($3, $5); }
-  | RENAME '(' entity_kind ',' handle ',' handle ')' ';' { do_rename($3, $5, $7); }
+  | REMOVE '(' entity_kind '=' handle ')' ';' { remove_any($3, $5); }
+  | RENAME '(' entity_kind ',' handle ',' handle ')' ';' { rename_any($3, $5, $7); }
   | SURFACELINK '(' node_kind '=' handle ',' SURFACE '=' handle ')' ';' {
-      change_instobj_surf_ptr($3, $5, $9);
+      link_node_surface($3, $5, $9);
     }
   ;
 
@@ -71,9 +71,9 @@ command:
       transform($1, $3, $5, {.angle = $7, .first = $9, .second = $11});
     }
   | LOCALAXES '(' axes_owner axes_settings ')' ';' { set_local_axes(script); }
-  | BOUNDINGBOX '(' OBJECT '=' handle ',' point ',' point ')' ';' { set_object_bb($5, $7, $9); }
+  | BOUNDINGBOX '(' OBJECT '=' handle ',' point ',' point ')' ';' { set_object_box($5, $7, $9); }
   | DIMEN '(' OBJECT '=' handle ')' ';' { bounds_object($5); }
-  | DIMEN '(' INSTANCE '=' handle ')' ';' { dimen_instance($5); }
+  | DIMEN '(' INSTANCE '=' handle ')' ';' { list_dimensions($5); }
   ;
 
 handle_or_all: handle | ALL { $$ = script.scanner().keep("all"); } ;

@@ -2,7 +2,7 @@
 %code {
 #include "materials/textures.h"
 #include "scene/scene.h"
-#include "script/actions_surface.h"
+#include "script/actions_surfaces.h"
 };
 %nterm <word> cube_face solarize_override;
 

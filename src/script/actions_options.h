@@ -2,7 +2,7 @@
 #pragma once
 
 #include "scene/scene.h"
-#include "script/actions_render_lights.h"
+#include "script/actions_lights.h"
 #include "script/interpreter.h"
 
 namespace qv {

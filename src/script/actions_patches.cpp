@@ -1,4 +1,4 @@
-#include "script/actions_geometry_curves.h"
+#include "script/actions_patches.h"
 
 #include <algorithm>
 
@@ -79,16 +79,16 @@ void add_knot(Interpreter &script, float knot) {
 }
 
 void set_nurb_texture(Interpreter &script, const NumberList &corners) {
-  alloc_nurb_patch_textures(primitive<NurbPatch>(script),
-                            std::span(corners.values).first(corners.count));
+  set_nurb_patch_textures(primitive<NurbPatch>(script),
+                          std::span(corners.values).first(corners.count));
 }
 
 void add_control_point(Interpreter &script, const QdVector &point) {
-  add_nurb_patch_ctl_pnt(primitive<NurbPatch>(script), 3, vector_to_point(point));
+  add_nurb_patch_point(primitive<NurbPatch>(script), 3, vector_to_point(point));
 }
 
 void add_control_point(Interpreter &script, const QvRgba &point) {
-  add_nurb_patch_ctl_pnt(primitive<NurbPatch>(script), 4, {point.r, point.g, point.b, point.a});
+  add_nurb_patch_point(primitive<NurbPatch>(script), 4, {point.r, point.g, point.b, point.a});
 }
 
 // --- surfaces of revolution ----------------------------------------------------------------------
@@ -102,7 +102,7 @@ void end_revolve(Interpreter &script, int32_t path_subdivisions, int32_t contour
   revolve->basis = settings<CurveSettings>(script).basis;
   revolve->rotation_subdivisions = static_cast<int16_t>(path_subdivisions);
   revolve->spline_subdivisions = static_cast<int16_t>(contour_subdivisions);
-  alloc_revolve_params(std::move(revolve));
+  alloc_revolve(std::move(revolve));
 }
 
 // --- generalized cylinders -----------------------------------------------------------------------
@@ -181,7 +181,7 @@ void end_gencyl(Interpreter &script, int32_t path_subdivisions, int32_t contour_
   }
   gencyl->path_subdivisions = static_cast<int16_t>(path_subdivisions);
   gencyl->contour_subdivisions = static_cast<int16_t>(contour_subdivisions);
-  alloc_gencyl_data(std::move(gencyl));
+  alloc_gencyl(std::move(gencyl));
 }
 
 // --- forms that make nothing ---------------------------------------------------------------------

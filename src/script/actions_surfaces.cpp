@@ -1,4 +1,4 @@
-#include "script/actions_surface.h"
+#include "script/actions_surfaces.h"
 
 #include <algorithm>
 #include <cmath>
@@ -126,7 +126,7 @@ void begin_layer(Interpreter &script, Name name) {
   SurfaceDraft &draft = script.draft<SurfaceDraft>();
   draft.layer_name = name;
   draft.texture = {};
-  draft.layer = find_surftxtr(draft.settings.layers, name);
+  draft.layer = find_layer(draft.settings.layers, name);
   if (draft.layer && draft.is_new()) {
     report(Severity::fatal, "YACC_TXTR_REF_NODE_EXISTS", kScriptParser, *name.text);
   }
@@ -139,11 +139,11 @@ void begin_layer(Interpreter &script, Name name) {
 void end_layer(Interpreter &script) {
   SurfaceDraft &draft = script.draft<SurfaceDraft>();
   if (draft.layer != &draft.new_layer) {
-    if (!draft.texture.empty()) update_surftxtr_texturelink(*draft.layer, draft.texture);
+    if (!draft.texture.empty()) link_layer_texture(*draft.layer, draft.texture);
   } else if (draft.texture.empty()) {
     report(Severity::error, "YACC_TXTRLINK", kScriptParser);
   } else {
-    alloc_surftxtr(draft.settings.layers, std::move(draft.new_layer), draft.texture);
+    add_texture_layer(draft.settings.layers, std::move(draft.new_layer), draft.texture);
   }
 }
 
@@ -152,7 +152,7 @@ void remove_layer(Interpreter &script) {
   if (draft.is_new()) {
     report(Severity::error, "YACC_TXTR_RM", kScriptParser);
   } else {
-    remove_surftxtr_node(draft.settings.layers, draft.layer_name);
+    remove_surface_layer(draft.settings.layers, draft.layer_name);
   }
 }
 
@@ -161,7 +161,7 @@ void rename_layer(Interpreter &script, Name name) {
   if (draft.is_new()) {
     report(Severity::error, "YACC_TXTR_RENAME", kScriptParser);
   } else {
-    rename_surftxtr_node(draft.settings.layers, draft.layer_name, name);
+    rename_surface_layer(draft.settings.layers, draft.layer_name, name);
   }
 }
 

@@ -1,4 +1,4 @@
-#include "script/actions_render_options.h"
+#include "script/actions_options.h"
 
 #include <algorithm>
 #include <vector>

@@ -1,4 +1,4 @@
-#include "script/actions_render_cameras.h"
+#include "script/actions_cameras.h"
 
 #include "core/report.h"
 #include "image/output.h"
@@ -74,7 +74,7 @@ void override_resolution(Interpreter &script, const NumberPair &size) {
 
 void attach_mirror(Interpreter &script, CameraMirror mirror, Code kind, Name carrier) {
   mirror.attached_to = find_mirror_carrier(kind, carrier);
-  if (mirror.attached_to) change_camera_invert_params(edited_camera(script), mirror);
+  if (mirror.attached_to) change_camera_mirror(edited_camera(script), mirror);
 }
 
 // --- the eye of the active camera ----------------------------------------------------------------

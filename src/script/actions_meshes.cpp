@@ -1,4 +1,4 @@
-#include "script/actions_geometry_mesh.h"
+#include "script/actions_meshes.h"
 
 #include <algorithm>
 
@@ -29,7 +29,7 @@ void begin_mesh(Interpreter &script) {
 
 void end_mesh(Interpreter &script) {
   MeshDraft &draft = mesh(script);
-  std::unique_ptr<IndexedPolygons> primitive = draft.builder->check_indexedpolygons(draft.box);
+  std::unique_ptr<IndexedPolygons> primitive = draft.builder->finish_mesh(draft.box);
   if (!draft.smoothing_masks.empty()) {
     draft.smoothing_masks.resize(primitive->mesh.sizes.size());
     calc_normals_by_masks(primitive->mesh, draft.smoothing_masks);
@@ -47,7 +47,7 @@ void begin_channel(Interpreter &script, int32_t channel) {
 
 void add_mesh_value(Interpreter &script, const QdVector &value) {
   MeshDraft &draft = mesh(script);
-  draft.builder->add_indexedpolygons_point(draft.channel, value);
+  draft.builder->add_point(draft.channel, value);
 }
 
 void add_texture_pair(Interpreter &script, NumberPair uv) {
@@ -81,7 +81,7 @@ void set_polygon_surface(Interpreter &script, Name name) {
     draft.surface_name = name.text;
     // The marker's name is longer than those that scripts may give.
     const bool inherited = *name.text == kInheritedSurface;
-    draft.named_surface = find_surface_ptr(inherited ? name : check_handle(script, name));
+    draft.named_surface = find_surface_or_report(inherited ? name : check_handle(script, name));
   }
   draft.surface = draft.named_surface;
 }
@@ -91,7 +91,7 @@ void end_mesh_polygon(Interpreter &script, int32_t declared_corners) {
   if (static_cast<int64_t>(draft.indices.size()) != declared_corners) {
     report(Severity::fatal, "YACC_BAD_INDICES", kScriptParser, declared_corners);
   }
-  draft.builder->add_indexedpolygons_indice(kVertices, draft.indices, draft.surface);
+  draft.builder->add_indices(kVertices, draft.indices, draft.surface);
   draft.indices.clear();
   draft.surface = nullptr;
   ++draft.polygons;
@@ -99,7 +99,7 @@ void end_mesh_polygon(Interpreter &script, int32_t declared_corners) {
 
 void end_index_group(Interpreter &script) {
   MeshDraft &draft = mesh(script);
-  draft.builder->add_indexedpolygons_indice(draft.channel, draft.indices);
+  draft.builder->add_indices(draft.channel, draft.indices);
   draft.indices.clear();
 }
 

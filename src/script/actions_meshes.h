@@ -2,7 +2,7 @@
 #pragma once
 
 #include "geometry/mesh_builder.h"
-#include "script/actions_geometry.h"
+#include "script/actions_objects.h"
 
 namespace qv {
 

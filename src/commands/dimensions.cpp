@@ -12,7 +12,7 @@ bool find_bounds(const Object &object, const QdMatrix &matrix, std::optional<Bou
     const QdMatrix to_outside =
         primitive->matrix ? matrix_multiply(*primitive->matrix, matrix) : matrix;
     const auto add = [&](const QdVector &point) {
-      update_bb(box, transform_position(point, to_outside));
+      extend_box(box, transform_position(point, to_outside));
     };
     if (!primitive->visit_points(add)) {
       report(Severity::error, "ERR_DIMEN_PRIM", running_command());
@@ -43,7 +43,7 @@ void bounds_object(std::string_view name) {
   }
 }
 
-void dimen_instance(std::string_view name) {
+void list_dimensions(std::string_view name) {
   const char *const caller = running_command();
   const Instance *instance = find_instance(name);
   if (!instance) return;

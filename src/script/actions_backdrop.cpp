@@ -1,4 +1,4 @@
-#include "script/actions_render_backdrop.h"
+#include "script/actions_backdrop.h"
 
 #include "core/report.h"
 #include "script/value_forms.h"

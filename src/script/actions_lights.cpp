@@ -1,4 +1,4 @@
-#include "script/actions_render_lights.h"
+#include "script/actions_lights.h"
 
 #include "core/report.h"
 #include "scene/scene.h"
@@ -33,15 +33,15 @@ void begin_shadow_map(Interpreter &script, Name name) {
 
 void rename_shadow_map(Interpreter &script, Name name) {
   LightDraft &draft = script.draft<LightDraft>();
-  if (rename_shadowmap_node(draft.light, draft.map, name)) draft.map = name;
+  if (rename_light_shadow_map(draft.light, draft.map, name)) draft.map = name;
 }
 
 void end_shadow_map(Interpreter &script) {
   const LightDraft &draft = script.draft<LightDraft>();
   if (!draft.removes_map) {
     change_shadow_map(draft.light, draft.map, draft.changes);
-  } else if (ShadowMap *map = find_shadowmap(draft.light, draft.map)) {
-    remove_shadowmap_node(draft.light, *map);
+  } else if (ShadowMap *map = find_shadow_map(draft.light, draft.map)) {
+    remove_shadow_map(draft.light, *map);
   } else {
     report(Severity::warning, "YACC_LIGHT_SM_DEL", kScriptParser, draft.map, draft.light.name);
   }

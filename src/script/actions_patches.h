@@ -5,7 +5,7 @@
 #include "geometry/nurb.h"
 #include "geometry/patch.h"
 #include "geometry/revolve.h"
-#include "script/actions_geometry.h"
+#include "script/actions_objects.h"
 
 namespace qv {
 

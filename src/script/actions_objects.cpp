@@ -1,4 +1,4 @@
-#include "script/actions_geometry.h"
+#include "script/actions_objects.h"
 
 #include "core/report.h"
 #include "geometry/define.h"
@@ -64,7 +64,7 @@ void begin_cone(Interpreter &script, Code kind) {
 void end_cone(Interpreter &script) {
   auto cone = take_primitive<Cone>(script);
   if (cone->kind == tok::CONE) cone->apex_radius = 0;
-  alloc_cylcone(std::move(cone), settings<ConeSettings>(script).length);
+  alloc_cone(std::move(cone), settings<ConeSettings>(script).length);
 }
 
 void end_superquadric(Interpreter &script) {
