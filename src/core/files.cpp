@@ -193,6 +193,11 @@ bool close_written_file(File file) {
   return std::fclose(file.release()) == 0 && written;
 }
 
+void remove_partial_file(const std::string &path) {
+  std::error_code error;
+  if (fs::is_regular_file(path, error)) fs::remove(path, error);
+}
+
 bool read_whole_file(FILE *file, std::vector<unsigned char> &bytes) {
   bytes.clear();
   struct stat status;

@@ -27,6 +27,9 @@ File open_file(std::string_view name, const char *mode, bool confirm, const char
 /// Closes a file that was written: false when some of it did not reach the disk.
 bool close_written_file(File file);
 
+/// Deletes what a failed write left, but never a device that was written to.
+void remove_partial_file(const std::string &path);
+
 /// Reads a whole file into memory; false after a failed read.
 bool read_whole_file(FILE *file, std::vector<unsigned char> &bytes);
 

@@ -1,7 +1,6 @@
 #include "export/export_file.h"
 
 #include <charconv>
-#include <filesystem>
 
 #include "scene/scene.h"
 
@@ -57,11 +56,9 @@ bool ExportFile::finish() {
 
 void ExportFile::discard() {
   end();
-  // A device that was written to is nobody's partial file.
-  std::error_code error;
-  const bool is_partial = (file_ || failed_) && std::filesystem::is_regular_file(path_, error);
+  const bool is_partial = file_ || failed_;
   file_.reset();
-  if (is_partial) std::filesystem::remove(path_, error);
+  if (is_partial) remove_partial_file(path_);
   path_.clear();
 }
 

@@ -227,7 +227,7 @@ void write_mip_file(const TextureImage &image) {
   write_levels(writer, image, options.compress_mipmaps);
   const bool closed = close_written_file(std::move(file));
   if (writer.ok() && closed) return;
-  std::remove(path.c_str());
+  remove_partial_file(path);
   report(Severity::error, "OUTERR_FILE_WRITE", caller, "MIPmap data", path);
 }
 

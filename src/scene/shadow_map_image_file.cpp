@@ -151,8 +151,8 @@ void write_shadow_images(const ShadowMap &map) {
   }
   const bool written = file.ok();
   if (close_written_file(std::move(stream)) && written) return;
+  remove_partial_file(path);
   report(Severity::error, "OUTERR_FILE_WRITE", kCaller, "shadow map data", path);
-  std::remove(path.c_str());
 }
 
 bool read_shadow_images(ShadowMap &map) {
