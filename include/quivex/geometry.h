@@ -1,4 +1,4 @@
-/* Master objects: their definition and their primitives. */
+/* Master objects: how they are defined. docs/host-shapes.md lists what their shapes take. */
 #ifndef QUIVEX_GEOMETRY_H
 #define QUIVEX_GEOMETRY_H
 
@@ -97,7 +97,11 @@ QUIVEX_API void Qv_Inquire_Primitive(QdToken object, const char *name, QdInt num
 
 /* A primitive that the host generates whenever it is needed:
  *
+ *   QdInt user1 = 7, user2 = 0;
  *   Qv_Primitive(qk_userdefined, callback, &user1, &user2, CMDEND)
+ *
+ * The two numbers have 32 bits: a pointer does not fit. Let one be the place in a table of the
+ * host's own, or have the callback put a pointer into its request when QV_UDP_INIT comes first.
  *
  * The library calls the callback with one request after the other. Between QV_UDP_INIT and
  * QV_UDP_SHUTDOWN it asks for a polygon, then for its vertices, then for the next polygon. */

@@ -1,4 +1,4 @@
-/* Output drivers and image files. */
+/* Output drivers and image files. docs/host-pictures.md lists what they take. */
 #ifndef QUIVEX_IMAGE_H
 #define QUIVEX_IMAGE_H
 

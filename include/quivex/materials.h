@@ -1,4 +1,4 @@
-/* Surfaces and textures. */
+/* Surfaces and textures. docs/host-materials.md lists what they take. */
 #ifndef QUIVEX_MATERIALS_H
 #define QUIVEX_MATERIALS_H
 

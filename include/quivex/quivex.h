@@ -1,4 +1,5 @@
-/* Quivex: a 3D rendering library. This is the one header that a host includes. */
+/* Quivex: a 3D rendering library. This is the one header that a host includes;
+ * docs/host-commands.md tells how its commands are called. */
 #ifndef QUIVEX_H
 #define QUIVEX_H
 

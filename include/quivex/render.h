@@ -1,4 +1,4 @@
-/* Cameras, lights, render options and rendering. */
+/* Cameras, lights, render options and rendering. docs/host-pictures.md lists what they take. */
 #ifndef QUIVEX_RENDER_H
 #define QUIVEX_RENDER_H
 
@@ -62,9 +62,9 @@ typedef struct QvUdrRequest {
 typedef void (*QvCustomRendererCallback)(QvRenderState *state, QvUdrRequest *request);
 
 /* What the render level `zscanline` asks of a host that lends it threads. The callback is set with
- * the option `multiprocessor`. For each row that shows something, requests come in this order. */
+ * the option `multiprocessor`. For each band of rows, requests come in this order. */
 enum {
-  QV_MP_WORKERS = 2, /* answer the number of threads in `a`; with 1 or less the row needs none */
+  QV_MP_WORKERS = 2, /* answer the number of threads in `a`; with 1 or less the band needs none */
   QV_MP_OPEN = 0,
   QV_MP_START = 3,
   QV_MP_RUN = 7,         /* call `work` with `argument`, on any thread */

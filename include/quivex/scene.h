@@ -1,4 +1,4 @@
-/* Scenes, master objects, instances and their hierarchy. */
+/* Scenes, master objects, instances and their hierarchy; see docs/host-commands.md. */
 #ifndef QUIVEX_SCENE_H
 #define QUIVEX_SCENE_H
 

@@ -1,8 +1,11 @@
 // The frame of a scene file: its header, the order of its blocks, and the commands.
 #include <cstring>
+#include <memory>
+#include <utility>
 
 #include "commands/scene_file.h"
 #include "commands/scenes.h"
+#include "core/abortable.h"
 #include "core/args.h"
 #include "core/files.h"
 #include "core/library.h"
@@ -82,6 +85,35 @@ const BlockKind *find_block(uint16_t opcode) {
 bool is_selected(const BlockKind &kind, uint32_t select_mask) {
   return select_mask & (kind.mask | kBdfAll);
 }
+
+/// The file being written, which goes unless it is finished. Hosts have a part in it with
+/// primitives of their own, and may jump out of those: it must not live on the stack.
+class SceneFile : public Abortable {
+ public:
+  SceneFile(File file, std::string path)
+      : writer(file.get()), file_(std::move(file)), path_(std::move(path)) {
+    begin();
+  }
+  ~SceneFile() override { abort(); }
+
+  void abort() override {
+    writer.fail();
+    if (!file_) return;
+    file_.reset();
+    remove_partial_file(path_);
+  }
+  /// False when some of it did not reach the disk.
+  bool finish() {
+    const bool closed = file_ && close_written_file(std::move(file_));
+    return closed && writer.ok();
+  }
+
+  BdfWriter writer;
+
+ private:
+  File file_;
+  const std::string path_;
+};
 
 void write_scene(BdfWriter &file, uint32_t select_mask, const BdfSelection &selection) {
   char text[kTextSize] = {};
@@ -247,10 +279,9 @@ bool write_scene_file(const char *name, uint32_t select_mask, const BdfSelection
     return false;
   }
   const FileNames names;
-  BdfWriter writer(file.get());
-  write_scene(writer, select_mask, selection);
-  const bool closed = close_written_file(std::move(file));
-  if (writer.ok() && closed) return true;
+  const auto scene_file = std::make_unique<SceneFile>(std::move(file), path);
+  write_scene(scene_file->writer, select_mask, selection);
+  if (scene_file->finish()) return true;
   report(Severity::error, "ERR_BDF_WRITE", kCaller, path);
   return false;
 }

@@ -146,6 +146,7 @@ int call_back(const EnumerateRequest &request, const std::vector<EnumerateMatch>
               const std::function<bool(const EnumerateMatch &, QvEnumerateInfo &)> &locate) {
   const int count = static_cast<int>(matches.size());
   if (!request.callback) return count;
+  const FreeCallbacks free;
 
   QvEnumerateInfo info = {};
   info.call_index = 1;

@@ -32,9 +32,10 @@ void Qv_Initialize(const char *home, const char *working_dir) {
 }
 
 void Qv_Reset() {
+  const RunningCommand command("Qv_Reset()");
   clear_last_error();
   if (!g_initialised || refused_during_render("Qv_Reset()") ||
-      refused_during_script("Qv_Reset()")) {
+      refused_during_script("Qv_Reset()") || refused_during_edit("Qv_Reset()")) {
     return;
   }
   // The environment goes last: deleting scenes may report, which needs the message files.

@@ -3,7 +3,6 @@
 #include "image/driver_commands.h"
 #include "image/output.h"
 #include "materials/textures.h"
-#include "render/pick_list.h"
 #include "scene/scene.h"
 
 namespace qv {
@@ -19,7 +18,6 @@ void remove_any(Code kind, std::string_view name) {
       if (name == "world") {
         report(Severity::error, "ERR_RM_WLD_INST", caller);
       } else if (Instance *instance = find_instance(name)) {
-        pick_list().remove(instance->name);
         delete_instance(*instance);
       }
       return;
@@ -30,12 +28,7 @@ void remove_any(Code kind, std::string_view name) {
       if (Light *light = find_light(name)) delete_light(*light);
       return;
     case tok::OBJECT:
-      if (Object *object = find_object(name)) {
-        for (const Instance *instance : object->instances) {
-          pick_list().remove(instance->name);
-        }
-        delete_object(*object);
-      }
+      if (Object *object = find_object(name)) delete_object(*object);
       return;
     case tok::OUTPUTDRIVER:
       delete_output_driver(std::string(name).c_str());

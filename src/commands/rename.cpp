@@ -28,7 +28,7 @@ bool rename_instance(std::string_view old_name, std::string_view new_name) {
   }
   Instance *instance = find_instance(old_name);
   if (!instance) return false;
-  pick_list().rename(qk_instance, old_name, new_name);
+  pick_list().rename(*instance, new_name);
   if (instance->parent) {
     instance->parent->children.rename(*instance, std::string(new_name));
   } else {
@@ -70,11 +70,10 @@ bool rename_any(Code kind, std::string_view old_name, std::string_view new_name)
     case tok::LIGHT:
       return rename_entity(scene.lights, find_light, old_name, new_name, "ERR_EXISTS_LIGHT");
     case tok::OBJECT:
-      if (!rename_entity(scene.objects, find_object, old_name, new_name, "ERR_EXISTS_OBJ")) {
-        return false;
+      if (const Object *object = scene.objects.find(old_name)) {
+        if (!scene.objects.find(new_name)) pick_list().rename(*object, new_name);
       }
-      pick_list().rename(qk_object, old_name, new_name);
-      return true;
+      return rename_entity(scene.objects, find_object, old_name, new_name, "ERR_EXISTS_OBJ");
     case tok::OUTPUTDRIVER:
       return rename_entity(scene.output_drivers, find_output_driver, old_name, new_name,
                            "ERR_EXISTS_OUTPUT_DRIVER");

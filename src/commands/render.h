@@ -10,7 +10,6 @@ struct RenderRequest {
   const char *instance = nullptr;
   bool selected = false;
   bool changed_selection = false;
-  float image_aspect = -1;
   const float *crop = nullptr;  ///< x0, y0, x1, y1, from 0 to 1; null: the whole view
   QvRenderStatistics *statistics = nullptr;
 };

@@ -7,6 +7,7 @@
 #include "core/library.h"
 #include "core/memory.h"
 #include "core/report.h"
+#include "materials/textures.h"
 #include "render/automatic_maps.h"
 #include "render/shadow_map.h"
 #include "scene/scene.h"
@@ -26,13 +27,14 @@ bool uses_maps(const SceneOptions &opt) {
 void render(const RenderRequest &request) {
   const RunningRender running;
   const SceneOptions &opt = g_scene->opt;
+  retry_failed_images();
   if (opt.shadows && uses_maps(opt)) render_shadow_maps();
   if (opt.compute_autoreflectmaps && opt.texturing && uses_maps(opt)) render_automatic_maps();
 
   if (request.selected) {
     render_world_selected();
   } else if (request.crop) {
-    display_area(request.image_aspect, std::span<const float, 4>(request.crop, 4));
+    display_area(std::span<const float, 4>(request.crop, 4));
   } else if (request.changed_selection) {
     render_world_changed_selection();
   } else if (request.instance) {
@@ -47,6 +49,7 @@ void render(const RenderRequest &request) {
 namespace {
 
 bool parse_area(Args &args, RenderRequest &request) {
+  float image_aspect = -1;  // demanded, but the picture knows its own
   while (!Args::is_marker(args.peek())) {
     QdToken part;
     if (!args.parse_token_list(part, {qk_imageaspectratio, qk_cropwindow})) return false;
@@ -54,13 +57,13 @@ bool parse_area(Args &args, RenderRequest &request) {
       if (!args.parse_float_array(4, false, true, request.crop)) return false;
       continue;
     }
-    if (!args.parse_float(request.image_aspect)) return false;
-    if (!(request.image_aspect > 0)) {
+    if (!args.parse_float(image_aspect)) return false;
+    if (!(image_aspect > 0)) {
       report(Severity::error, "ERR_RENDER_AR_NZ", args.caller());
       return false;
     }
   }
-  if (request.image_aspect < 0) {
+  if (image_aspect < 0) {
     report(Severity::error, "ERR_RENDER_NO_AR", args.caller());
   } else if (!request.crop) {
     report(Severity::error, "ERR_RENDER_CROP", args.caller());

@@ -9,7 +9,10 @@ using namespace qv;
 void Qv_Scene_Maintenance(QdToken command, ...) {
   COMMAND_ARGS(args, "Qv_Scene_Maintenance()", command);
   api_entry_check(args.caller());
-  if (refused_during_render(args.caller()) || refused_during_script(args.caller())) return;
+  if (refused_during_render(args.caller()) || refused_during_script(args.caller()) ||
+      refused_during_edit(args.caller())) {
+    return;
+  }
   command = check_token(args.caller(), command);
   if (!command) return;
   args.set_keyword(command);

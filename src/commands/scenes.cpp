@@ -1,6 +1,6 @@
 #include "commands/scenes.h"
 
-#include "core/report.h"
+#include "core/library.h"
 #include "core/script_hooks.h"
 #include "image/output.h"
 #include "render/pick_list.h"
@@ -24,13 +24,12 @@ void empty_scene() {
 }
 
 bool refused_during_script(const char *caller) {
-  if (!script_hooks.is_running()) return false;
-  report(Severity::error, "ERR_DURING_SCRIPT", caller);
-  return true;
+  return script_hooks.is_running() && refuse("ERR_DURING_SCRIPT", caller);
 }
 
 bool refused_during_edit(const char *caller) {
-  return script_hooks.edits_in_place() && refused_during_script(caller);
+  if (script_hooks.edits_in_place() && refused_during_script(caller)) return true;
+  return is_within_command() && refuse("ERR_DURING_COMMAND", caller);
 }
 
 void remove_scene(int32_t id) {

@@ -13,7 +13,7 @@ void ensure_scene();
 void empty_scene();
 /// Reports and answers true while a script runs, which needs its scene.
 bool refused_during_script(const char *caller);
-/// The same only while a command of a script edits an entity, which must not go.
+/// The same while a command works with an entity, which must not go.
 bool refused_during_edit(const char *caller);
 /// Removes a scene; the newest one left becomes current, if there is one.
 void remove_scene(int32_t id);

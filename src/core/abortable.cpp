@@ -30,8 +30,8 @@ int abortables() {
 void abort_abortables(int keep) {
   while (abortables() > keep) {
     Abortable *newest = g_newest;
-    newest->end();
     newest->abort();
+    newest->end();
   }
 }
 

@@ -14,7 +14,7 @@ class Abortable {
   Abortable(const Abortable &) = delete;
   Abortable &operator=(const Abortable &) = delete;
 
-  /// Lets go of everything. It is not under way any more when this is called.
+  /// Lets go of everything. A fatal report on the way calls this again, to do what is left.
   virtual void abort() = 0;
 
  protected:

@@ -255,6 +255,8 @@ std::string backup_file(std::string_view name, const char *path_variable) {
   FileSearch search(FileSearch::Places::for_writing, "r", false, path_variable);
   if (name.empty() || !search.run(name)) return {};
   search.take_file();
+  std::error_code error;
+  if (!fs::is_regular_file(search.path(), error)) return {};  // a device must stay where it is
   std::string backup = replace_extension(search.path(), ".bak");
   for (int n = 1; file_exists(backup) && n <= 999; ++n) {
     const std::string digits = std::to_string(n);

@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
+#include <utility>
 
 #include "core/abortable.h"
 #include "core/report.h"
@@ -23,16 +24,6 @@ namespace {
 
 QvUserInterruptHandler g_interrupt_handler = nullptr;
 QvUserConfirmHandler g_confirmation_handler = nullptr;
-
-/// The render that is running.
-struct {
-  uintptr_t frame = 0;  ///< a stack address: what it calls lies below; 0 for none
-  int abortables = 0;   ///< that were under way before
-} g_render;
-
-[[gnu::always_inline]] inline uintptr_t stack_address() {
-  return reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
-}
 
 /// Answers when the host has no handler of its own: goes on, and says so.
 void default_confirmation_handler(const QvUserConfirmRequest *request, QdInt *answer) {
@@ -93,39 +84,22 @@ void api_definition_entry_check(const char *caller) {
 
 void api_entry_check(const char *caller) {
   api_definition_entry_check(caller);
+  if (current_scene_state()->defining_object) end_abandoned_work();  // it may be a script's
   if (current_scene_state()->defining_object) {
     report(Severity::fatal, "FATAL_INSIDE_OBJ_DEF", caller);
   }
 }
 
-RunningRender::RunningRender() : outermost_(!is_rendering()) {
-  if (!outermost_) return;
-  end_abandoned_render();
-  g_render = {stack_address(), abortables()};
-}
-
-RunningRender::~RunningRender() {
-  if (outermost_) g_render.frame = 0;
-}
-
-bool is_rendering() {
-  return stack_address() < g_render.frame;
-}
-
-void end_abandoned_render() {
-  if (g_render.frame == 0 || is_rendering()) return;
-  g_render.frame = 0;
-  const AbortMark mark;
-  abort_abortables(g_render.abortables);
+bool refuse(ReportLabel<const char *> label, const char *caller) {
+  if (!std::exchange(reports_refusal(), true)) {
+    report(Severity::error, label, caller);
+    reports_refusal() = false;
+  }
+  return true;
 }
 
 bool refused_during_render(const char *caller) {
-  if (!is_rendering()) {
-    end_abandoned_render();
-    return false;
-  }
-  report(Severity::error, "ERR_DURING_RENDER", caller);
-  return true;
+  return is_rendering() && refuse("ERR_DURING_RENDER", caller);
 }
 
 void reset_handlers() {
@@ -145,15 +119,16 @@ AbortMark::~AbortMark() {
 }
 
 void abort_renderer() {
-  if (!g_initialised || g_abort_in_progress) return;
+  if (!g_initialised) return;
+  // One that a fatal report interrupts will not be returned to: this one goes on with it.
   const AbortMark mark;
   abort_abortables();
-  g_render.frame = 0;
+  forget_work();
   script_hooks.abort_files();
 }
 
 void forget_abort() {
-  g_render.frame = 0;
+  forget_work();
   g_abort_in_progress = false;
   g_render_state.abort_request = 0;
 }

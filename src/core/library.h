@@ -1,8 +1,8 @@
 // The library's life cycle and the entry guard of the exported commands.
 #pragma once
 
-#include <cstddef>
-
+#include "core/report.h"
+#include "core/work.h"
 #include "quivex/core.h"
 
 namespace qv {
@@ -24,25 +24,8 @@ void api_definition_entry_check(const char *caller);
 
 void check_lib_initialized(const char *caller);
 
-/// Stands on the stack while something is rendered, so that commands of the host's callbacks are
-/// known. A host may leave a callback by a jump, which runs no destructor. Its next commands are
-/// then called from about where it had called for the render, not from below this object: `room`
-/// keeps the two apart.
-class RunningRender {
- public:
-  [[gnu::noinline]] RunningRender();
-  ~RunningRender();
-  RunningRender(const RunningRender &) = delete;
-
- private:
-  const bool outermost_;
-  [[maybe_unused]] std::byte room_[size_t{16} << 10];
-};
-
-/// True while something is rendered, also within the host's callbacks.
-bool is_rendering();
-/// Ends what is left of a render that the host has jumped out of.
-void end_abandoned_render();
+/// Reports that a command cannot be used now. Answers true.
+bool refuse(ReportLabel<const char *> label, const char *caller);
 /// For commands that would take from a render what it works with: true after a report.
 bool refused_during_render(const char *caller);
 
@@ -57,7 +40,8 @@ struct AbortMark {
   ~AbortMark();
   AbortMark(const AbortMark &) = delete;
 };
-/// Clears the marks of a tear-down. A host may leave it for good, out of its error handler.
+/// For the time after a fatal report, which never returns to what was under way, not even to a
+/// tear-down.
 void forget_abort();
 [[noreturn]] void abort_program();
 

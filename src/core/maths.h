@@ -49,15 +49,16 @@ inline bool is_finite(const QdVector &v) {
   return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z);
 }
 
-/// Part of vector_normalize_length, for vectors shorter than 0.001.
-float normalize_short_vector(QdVector &v);
-
 /// Normalises in place and answers the length, negative for a vector without a direction, which
-/// becomes (0, 1, 0).
+/// becomes (0, 1, 0). Of unit vectors that should be parallel, the cross product still has a
+/// direction: that of their rounding errors.
 inline float vector_normalize_length(QdVector &v) {
   const double x = v.x, y = v.y, z = v.z;
   const double squared = x * x + y * y + z * z;
-  if (!(squared >= 1e-6)) return normalize_short_vector(v);  // this way round also for a NaN
+  if (!(squared >= 1e-60)) {  // this way round also for a NaN
+    v = {0, 1, 0};
+    return -1;
+  }
   const double length = std::sqrt(squared);
   const double scale = 1 / length;
   v = {static_cast<float>(x * scale), static_cast<float>(y * scale), static_cast<float>(z * scale)};
@@ -69,7 +70,40 @@ float vector_direction_distance(const QdVector &a, const QdVector &b, QdVector &
 
 // --- polygons -----------------------------------------------------------------------------------
 
-/// The unit normal by Newell's method; false and (0, 0, 1) for a polygon without area.
+/// A polygon's normal by Newell's method, from its edges.
+class NewellNormal {
+ public:
+  template <class Point>
+  void add_edge(const Point &p, const Point &q) {
+    const double px = p.x, py = p.y, pz = p.z;
+    const double x = (py - q.y) * (pz + q.z), y = (pz - q.z) * (px + q.x),
+                 z = (px - q.x) * (py + q.y);
+    x_ += x;
+    y_ += y;
+    z_ += z;
+    size_ += std::abs(x) + std::abs(y) + std::abs(z);
+  }
+
+  /// The unit normal; false and (0, 0, 1) for a polygon without area.
+  bool get(QdVector &out) const {
+    constexpr double kRounding = 1e-13;
+    const double length = std::sqrt(x_ * x_ + y_ * y_ + z_ * z_);
+    if (!(length > size_ * kRounding)) {  // this way round also for a NaN
+      out = {0, 0, 1};
+      return false;
+    }
+    const double scale = 1 / length;
+    out = {static_cast<float>(x_ * scale), static_cast<float>(y_ * scale),
+           static_cast<float>(z_ * scale)};
+    return true;
+  }
+
+ private:
+  double x_ = 0, y_ = 0, z_ = 0;  ///< as long as twice the polygon's area
+  double size_ = 0;               ///< of all that was added up
+};
+
+/// False and (0, 0, 1) for a polygon without area.
 bool polygon_normal_newell(std::span<const QvPoint> points, QdVector &out);
 float polygon_area_points(std::span<const QvPoint> points);
 

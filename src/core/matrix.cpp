@@ -71,17 +71,25 @@ MatrixParts matrix_decompose(const QdMatrix &m) {
   parts.translation = row(3);
 
   // What is left of the rows without their lengths and slants are the axes of the rotation. A row
-  // without a direction has the scale -1, so the divisions are safe.
+  // of which only rounding errors are left has the scale -1, so the divisions are safe.
+  const auto take_length = [&](QdVector &rest, int i) {
+    constexpr float kRounding = 1e-6f;
+    QdVector whole = row(i);
+    const float length = vector_normalize_length(rest);
+    if (length > kRounding * vector_normalize_length(whole)) return length;
+    rest = {0, 1, 0};
+    return -1.0f;
+  };
   QdVector &scale = parts.scale, &shear = parts.shear;
-  scale.x = vector_normalize_length(r0);
+  scale.x = take_length(r0, 0);
   shear.x = dot(r0, r1);
   r1 = r1 - r0 * shear.x;
-  scale.y = vector_normalize_length(r1);
+  scale.y = take_length(r1, 1);
   shear.x /= scale.y;
   shear.y = dot(r0, r2);
   shear.z = dot(r1, r2);
   r2 = r2 - (r0 * shear.y + r1 * shear.z);
-  scale.z = vector_normalize_length(r2);
+  scale.z = take_length(r2, 2);
   shear.y /= scale.z;
   shear.z /= scale.z;
   if (dot(r0, cross(r1, r2)) < 0) {

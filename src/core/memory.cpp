@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <mutex>
 
 #include "core/report.h"
 #include "core/scene_state.h"
@@ -14,6 +15,8 @@ namespace qv {
 void count_memory(int64_t bytes) {
   SceneState *scene = current_scene_state();
   if (!scene) return;
+  static std::mutex mutex;  // threads that shade rows use memory too
+  const std::lock_guard lock(mutex);
   MemoryStats &memory = scene->memory;
   memory.current = std::max<int64_t>(memory.current + bytes, 0);
   memory.peak = std::max(memory.peak, memory.current);

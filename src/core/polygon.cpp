@@ -6,31 +6,17 @@
 namespace qv {
 namespace {
 
-/// The sums of Newell's method: a normal as long as twice the polygon's area.
 template <class Point>
 bool newell(std::span<const Point> points, QdVector &out) {
-  double x = 0, y = 0, z = 0;
+  NewellNormal normal;
   for (size_t i = 0; i < points.size(); ++i) {
-    const Point &p = points[i];
-    const Point &q = points[i + 1 < points.size() ? i + 1 : 0];
-    const double px = p.x, py = p.y, pz = p.z;
-    x += (py - q.y) * (pz + q.z);
-    y += (pz - q.z) * (px + q.x);
-    z += (py + q.y) * (px - q.x);
+    normal.add_edge(points[i], points[i + 1 < points.size() ? i + 1 : 0]);
   }
-  // The other tries find the normal of polygons that are too small or too large for the first.
-  for (const double scale : {1.0, 1e8, 1e-45}) {
-    out = {static_cast<float>(x * scale), static_cast<float>(y * scale),
-           static_cast<float>(z * scale)};
-    const float length = vector_normalize_length(out);
-    if (length >= 0 && std::isfinite(length)) return true;
-  }
-  out = {0, 0, 1};
-  return false;
+  return normal.get(out);
 }
 
 template <class Point>
-float fan_area(std::span<const Point> points) {
+float fan_area(std::span<const Point> points, double least_squared = 0) {
   const Point &last = points.back();
   double area = 0;
   for (size_t i = 0; i + 2 < points.size(); ++i) {
@@ -39,7 +25,7 @@ float fan_area(std::span<const Point> points) {
     const double az = double{points[i].z} - last.z, bz = double{points[i + 1].z} - last.z;
     const double x = ay * bz - az * by, y = az * bx - ax * bz, z = ax * by - ay * bx;
     const double squared = x * x + y * y + z * z;
-    if (squared > 1e-5) area += 0.5 * std::sqrt(squared);
+    if (squared > least_squared) area += 0.5 * std::sqrt(squared);
   }
   return static_cast<float>(area);
 }
@@ -189,5 +175,6 @@ QdInt Qv_Compute_Normal(const QdVector *points, QdShort n, QdVector *out) {
 }
 
 QdFloat Qv_Compute_Polygon_Area(const QdVector *points, QdShort n) {
-  return n < 3 ? -1 : qv::fan_area(std::span(points, n));
+  constexpr double kLeastSquared = 1e-5;  // smaller triangles count as none, as hosts are promised
+  return n < 3 ? -1 : qv::fan_area(std::span(points, n), kLeastSquared);
 }

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <utility>
 
+#include "core/held_reports.h"
 #include "core/library.h"
 #include "core/message_files.h"
 #include "core/message_format.h"
@@ -19,7 +20,6 @@ constexpr size_t kMaxMessage = 511;  // hosts copy messages into buffers of 512 
 
 QvErrorHandler g_handler = Qv_Abort_Err_Handler;
 char g_last_label[32];  ///< what the last error of a scene points at
-const char *g_command = "Quivex";
 
 /// The label that is being looked up, null when none is: a report made then cannot be told.
 const char *g_label_looked_up = nullptr;
@@ -117,9 +117,9 @@ void make_report(Severity severity, const char *label, Format format) {
   std::string message;
   std::vector<std::string> problems;  // of the message files
   if (is_told) {
-    // Before the tear-down, which may free what the arguments point at.
+    // Before the tear-down, which closes the scripts and may free what the arguments point at.
     MessageText found = look_up(label);
-    message = format(found.text);
+    message = script_position(scene_state().script) + format(found.text);
     problems = std::move(found.problems);
   }
   if (severity == Severity::fatal) {
@@ -130,7 +130,6 @@ void make_report(Severity severity, const char *label, Format format) {
     for (std::string &problem : std::exchange(problems, {})) {
       call_handler(Severity::error, "", std::move(problem));
     }
-    message.insert(0, script_position(scene_state().script));
     message += '\n';
     call_handler(severity, label, std::move(message));
     std::fflush(stdout);
@@ -158,6 +157,7 @@ void print_report(const QvErrorReport &report, FILE *stream) {
 }  // namespace
 
 void report_arguments(Severity severity, const char *label, std::span<const ReportArg> arguments) {
+  if (HeldReports::take(severity, label, arguments)) return;
   make_report(severity, label,
               [&](std::string_view text) { return format_message(text, arguments); });
 }
@@ -176,16 +176,6 @@ void call_error_handler(Severity severity, const char *label, const char *messag
 
 void reset_error_handler() {
   g_handler = Qv_Print_Err_Handler;
-}
-
-RunningCommand::RunningCommand(const char *name) : outer_(std::exchange(g_command, name)) {}
-
-RunningCommand::~RunningCommand() {
-  g_command = outer_;
-}
-
-const char *running_command() {
-  return g_command;
 }
 
 }  // namespace qv

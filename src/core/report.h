@@ -15,6 +15,7 @@
 #include <string_view>
 #include <type_traits>
 
+#include "core/work.h"
 #include "quivex/core.h"
 #ifdef QUIVEX_CHECK_MESSAGES
 #include "core/message_table.h"
@@ -102,19 +103,5 @@ void reset_error_handler();
 void report_unknown_code(const char *caller);
 
 void clear_last_error();
-
-/// Stands on the stack of an exported function while it runs.
-class RunningCommand {
- public:
-  explicit RunningCommand(const char *name);
-  ~RunningCommand();
-  RunningCommand(const RunningCommand &) = delete;
-
- private:
-  const char *const outer_;
-};
-
-/// The exported function that the host has called, for the reports of what works for several.
-const char *running_command();
 
 }  // namespace qv

@@ -5,24 +5,6 @@
 
 namespace qv {
 
-float normalize_short_vector(QdVector &v) {
-  constexpr double kFloor = 1e-6;
-  // A short vector still has a direction when it lies along an axis.
-  const QdVector original = v;
-  for (int axis = 0; axis < 3; ++axis) {
-    const float along = component(original, axis);
-    const bool others_vanish = std::abs(component(original, (axis + 1) % 3)) < kFloor &&
-                               std::abs(component(original, (axis + 2) % 3)) < kFloor;
-    if (std::abs(along) > kFloor && others_vanish) {
-      v = {0, 0, 0};
-      component(v, axis) = along < 0 ? -1.0f : 1.0f;
-      return std::abs(along);
-    }
-  }
-  v = {0, 1, 0};
-  return -1;
-}
-
 float vector_direction_distance(const QdVector &a, const QdVector &b, QdVector &out) {
   out = a - b;
   const float distance = vector_normalize_length(out);
@@ -41,6 +23,30 @@ void print_vector4(const QvPoint &v, bool end) {
 }  // namespace qv
 
 using namespace qv;
+
+namespace {
+
+/// Hosts are promised that a vector shorter than 0.001 has a direction only along an axis.
+float normalize_for_host(QdVector &v) {
+  constexpr float kShort = 0.001f, kFloor = 1e-6f;
+  const QdVector original = v;
+  const float length = vector_normalize_length(v);
+  if (length < 0 || length >= kShort) return length;
+  for (int axis = 0; axis < 3; ++axis) {
+    const float along = component(original, axis);
+    const bool others_vanish = std::abs(component(original, (axis + 1) % 3)) < kFloor &&
+                               std::abs(component(original, (axis + 2) % 3)) < kFloor;
+    if (std::abs(along) > kFloor && others_vanish) {
+      v = {0, 0, 0};
+      component(v, axis) = along < 0 ? -1.0f : 1.0f;
+      return std::abs(along);
+    }
+  }
+  v = {0, 1, 0};
+  return -1;
+}
+
+}  // namespace
 
 void Qv_Vector_Scale(const QdVector *v, QdFloat s, QdVector *out) {
   *out = *v * s;
@@ -63,11 +69,14 @@ void Qv_Vector_Reflect(QdVector *v) {
 }
 
 QdFloat Qv_Vector_Normalize(QdVector *v) {
-  return vector_normalize_length(*v);
+  return normalize_for_host(*v);
 }
 
 QdFloat Qv_Vector_Direction(const QdVector *a, const QdVector *b, QdVector *out) {
-  return vector_direction_distance(*a, *b, *out);
+  *out = *a - *b;
+  const float distance = normalize_for_host(*out);
+  if (distance < 0) *out = {1, 0, 0};
+  return distance;
 }
 
 void Qv_Compute_Cross_Product(const QdVector *a, const QdVector *b, QdVector *out) {

@@ -27,6 +27,7 @@ bool UdpCycle::send(uint16_t code, uint16_t wanted) {
 
 bool UdpCycle::begin() {
   // A callback may ask for its own primitive's box, which would ask the callback.
+  if (data_.busy->is_set()) end_abandoned_work();
   if (!data_.busy->is_set()) {
     busy_ = data_.busy;
     busy_->set();

@@ -305,7 +305,10 @@ bool flush_output_device() {
 
 bool close_output_device() {
   bool written = true;
-  for (OutputDriver *driver : std::exchange(g_device.drivers, {})) {
+  // The host may leave a callback for good: whoever calls next closes the others.
+  while (!g_device.drivers.empty()) {
+    OutputDriver *const driver = g_device.drivers.front();
+    g_device.drivers.erase(g_device.drivers.begin());
     if (!call_driver(*driver, driver->record.close)) {
       report_driver(Severity::error, "OUTERR_OD_CLOSE", "close_output_device()", *driver);
       written = false;

@@ -1,0 +1,150 @@
+// Hosts that leave callbacks by a jump, from wherever they call next, and commands called from
+// within others.
+#include <csetjmp>
+#include <filesystem>
+#include <functional>
+#include <thread>
+
+#include "support.h"
+
+namespace {
+
+std::jmp_buf g_way_out;
+bool g_leaves, g_removes;
+
+void generate(QvUdpRequest *request) {
+  static constexpr QdVector kCorners[] = {{-1, -1, 0}, {1, -1, 0}, {0, 1, 0}};
+  static int polygon, corner;
+  if (g_removes) Qv_Remove(qk_object, "mine", CMDEND);
+  switch (request->code) {
+    case QV_UDP_INIT:
+      polygon = 0;
+      break;
+    case QV_UDP_BOX:
+      request->status = QV_UDP_FAILED;
+      break;
+    case QV_UDP_POLYGON:
+      if (g_leaves) std::longjmp(g_way_out, 1);
+      request->status = polygon++ == 0 ? QV_UDP_OK : QV_UDP_NO_MORE;
+      corner = 0;
+      break;
+    case QV_UDP_VERTEX:
+      request->vertex = &kCorners[corner++];
+      request->status = corner == 3 ? QV_UDP_LAST_VERTEX : QV_UDP_OK;
+      break;
+  }
+}
+
+class WorkTest : public LibraryTest {
+ protected:
+  WorkTest() {
+    g_leaves = g_removes = false;
+    const QdInt word = 0;
+    Qv_Object_Define("mine", CMDEND);
+    Qv_Primitive(qk_userdefined, generate, &word, &word, CMDEND);
+    Qv_Object_End(CMDEND);
+    Qv_Add_Instance(qk_instance, "i", qk_object, "mine", CMDEND);
+    Qv_Attach(qk_instance, "i", qk_instance, "world", CMDEND);
+    reports();
+  }
+
+  static float width() {
+    QdVector minimum = {}, maximum = {};
+    Qv_Compute_Worldspace_Extents(&minimum, &maximum, CMDEND);
+    return maximum.x - minimum.x;
+  }
+};
+
+[[gnu::noinline]] void call_from_large_frame(const std::function<void()> &call) {
+  volatile char large[300000];
+  large[0] = 0;
+  call();
+  large[1] = large[0];
+}
+
+#ifndef __SANITIZE_ADDRESS__  // which takes what a jump leaves behind for a fault
+TEST_F(WorkTest, AJumpOutOfACallbackEndsItsCommand) {
+  static std::string file;
+  file = path("scene.bdf");
+  static std::function<void()> command;
+  const std::function<void()> commands[] = {
+      [] { width(); },
+      [] { Qv_Render(CMDEND); },
+      [] {
+        QdInt status;
+        Qv_BDF_Write(file.c_str(), &status, CMDEND);
+      },
+      [] { Qv_Script_Command(qk_execute, "show;", CMDEND); },
+  };
+  const std::function<void()> expect_all_works = [this] {
+    EXPECT_EQ(Qv_Script_Command(qk_execute, "!a = 1;", CMDEND), QV_SCRIPT_DONE);
+    Qv_Render(CMDEND);
+    EXPECT_EQ(width(), 2);
+    EXPECT_FALSE(std::filesystem::exists(file));
+    EXPECT_EQ(reports(), "");
+  };
+  const std::function<void(const std::function<void()> &)> places[] = {
+      [](const auto &call) { call(); },
+      call_from_large_frame,
+      [](const auto &call) { std::thread(call).join(); },
+  };
+  for (const auto &one : commands) {
+    for (const auto &place : places) {
+      command = one;
+      g_leaves = true;
+      if (setjmp(g_way_out) == 0) {
+        command();
+        ADD_FAILURE();
+      }
+      g_leaves = false;
+      place(expect_all_works);
+    }
+  }
+}
+#endif
+
+TEST_F(WorkTest, WhatACommandWorksWithStays) {
+  g_removes = true;
+  EXPECT_EQ(width(), 2);
+  g_removes = false;
+  EXPECT_TRUE(reports().starts_with("ERR_DURING_COMMAND"));
+
+  // A handler that answers every report, also the refusal, in this way.
+  static int refusals;
+  refusals = 0;
+  Qv_Set_Error_Handler([](const QvErrorReport *report) {
+    refusals += std::string_view(report->label) == "ERR_DURING_COMMAND";
+    Qv_Remove(qk_instance, "i", CMDEND);
+  });
+  Qv_Instance("i", qk_radius, CMDSEP, qk_hidden, qk_enabled, qk_off, CMDEND);
+  EXPECT_EQ(refusals, 1);
+  install_test_handler();
+  EXPECT_EQ(width(), 2);
+}
+
+// The driver between two files reports a fatal error when the picture is finished.
+TEST_F(WorkTest, AFatalReportAtTheEndLeavesWholeFiles) {
+  const auto add_file = [&](const char *name) {
+    QV_Setup_TARGA_Output_Driver(name);
+    Qv_Output_Driver(name, qk_filename, path(name).c_str(), CMDSEP, qk_enabled, qk_on, CMDEND);
+  };
+  const auto succeed = +[](QvRenderState *) -> QdShort { return 0; };
+  const auto fail = +[](QvRenderState *) -> QdShort {
+    Qv_Report_Error(5, "FATAL_USER_ABORT", "host()");
+    return 0;
+  };
+  for (const QdToken moment : {qk_od_fn_flush, qk_od_fn_close}) {
+    add_file("a.tga");
+    Qv_Output_Driver("host", qk_userdefined, "host", qk_od_fn_initialize, succeed, qk_od_fn_close,
+                     succeed, moment, fail, CMDEND);
+    add_file("b.tga");
+    EXPECT_THROW(Qv_Render(CMDEND), FatalReport);
+    EXPECT_TRUE(reports().ends_with("FATAL_USER_ABORT"));
+    // What ends a file is written when it is closed.
+    EXPECT_GT(std::filesystem::file_size(path("a.tga")), 10000u);
+    EXPECT_EQ(std::filesystem::file_size(path("a.tga")), std::filesystem::file_size(path("b.tga")));
+    Qv_Remove(qk_outputdriver, "host", CMDEND);
+  }
+}
+
+}  // namespace
