@@ -79,6 +79,16 @@ TEST_F(Export3dsTest, PlacesCamerasAndLights) {
       << text;
 }
 
+TEST_F(Export3dsTest, NamesAreUniqueAmongAllObjects) {
+  ASSERT_TRUE(has_program("3dsdump"));
+  place("crate", "bulb", "world", {0, 0, 0});
+  Qv_Light("view 1", qk_model, qk_point, CMDEND);
+  const std::string text = dump("-c -l -t");
+  for (const char *name : {"view 1", "view 1___1", "bulb", "bulb_____1"}) {
+    EXPECT_NE(text.find(name), std::string::npos) << name << "\n" << text;
+  }
+}
+
 TEST_F(Export3dsTest, TranslatesSurfaces) {
   ASSERT_TRUE(has_program("3dsdump"));
   qv::Surface &metal = *qv::g_scene->surfaces.find("a.b");

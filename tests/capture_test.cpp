@@ -206,7 +206,9 @@ TEST_F(CaptureTest, PolygonsWithHolesKeepTheirValues) {
 
   EXPECT_EQ(errors_, 0);
   Holed crossing({kSquare, {{1, 1, 0}, {1, 10, 0}, {2, 1, 0}}});
-  for (int i = 0; i < 6; ++i) EXPECT_TRUE(capture_all(crossing).empty());
+  for (int i = 0; i < 6; ++i) {
+    EXPECT_EQ(lists(capture_all(crossing), kVertices), (Lists{{1, 2, 3, 4}})) << "the outline";
+  }
   EXPECT_EQ(errors_, 6);
   EXPECT_EQ(reports(), "ERR_TESS3 ERR_TESS3 ERR_TESS3 ERR_TESS3");
 }
@@ -251,6 +253,34 @@ TEST_F(CaptureTest, WorldSpaceKeepsDirectionsTrue) {
     EXPECT_NEAR(dot(normal, edge), 0, 1e-6);
     EXPECT_NEAR(dot(tangent, unit(edge)), 1, 1e-6);
   }
+}
+
+TEST_F(CaptureTest, MirrorsKeepTheFront) {
+  const QdMatrix mirror = {{{-1, 0, 0, 0}, {0, 2, 0, 0}, {0, 0, 1, 0}, {5, 6, 7, 1}}};
+  IndexedPolygons cube(make_cube());
+  cube.mesh[kTextures].data = cube.mesh[kVertices].data;
+  cube.mesh[kTextures].indices = cube.mesh[kVertices].indices;
+  for (const bool triangulates : {false, true}) {
+    const CaptureOptions options = {.triangulate_all = triangulates, .to_world = true};
+    PolygonCapture direct(options, errors_);
+    ASSERT_TRUE(direct.take_over(cube, mirror));
+    for (const Mesh &mesh :
+         {capture_all(cube, options, mirror), *direct.capture_build_indexed_polygons()}) {
+      IndexedPolygons placed(mesh);
+      EXPECT_FLOAT_EQ(closed_volume(capture(placed)), 2);
+      for (size_t i = 0; i < mesh.num_indices(); ++i) {
+        EXPECT_EQ(mesh[kVertices].at(mesh.indices(kVertices)[i]).x,
+                  5 - mesh[kTextures].at(mesh.indices(kTextures)[i]).x);
+      }
+    }
+  }
+}
+
+TEST_F(CaptureTest, PolygonsThatCannotBeCutStay) {
+  IndexedPolygons crossed(make_mesh({{0, 0, 0}, {4, 4, 0}, {4, 0, 0}, {0, 5, 0}}, {{1, 2, 3, 4}}));
+  EXPECT_EQ(capture_all(crossed, {.tessellate_concave = true}).num_polygons(), 1);
+  EXPECT_EQ(capture_all(crossed, {.triangulate_all = true}).num_polygons(), 2);
+  EXPECT_EQ(reports(), "ERR_TESS6 ERR_TESS6");
 }
 
 TEST_F(CaptureTest, MeshesAreTakenOverWhenTheirPolygonsMayStay) {

@@ -155,6 +155,10 @@ TEST_F(ExportFrame, AFullDiskLeavesNoFile) {
   Qv_Export(&status, qk_dxf, qk_params, names, device, CMDEND);
   EXPECT_EQ(status, 1);
   EXPECT_TRUE(std::filesystem::exists("/dev/full"));
+  device[0] = "/dev/null";
+  Qv_Export(&status, qk_wavefront, qk_params, names, device, CMDEND);
+  EXPECT_EQ(status, 0);
+  EXPECT_FALSE(std::filesystem::exists("/dev/null.mtl"));
 }
 
 TEST_F(ExportFrame, BringsImagesAcross) {
@@ -224,6 +228,35 @@ TEST_F(ExportFrame, KnowsPlacesInTheWorld) {
   expect_near(camera.look_from, {10, 0, 30});
   expect_near(camera.look_up, {-1, 0, 0});
   expect_near(transform_position({10, 0, 0}, camera.world_to_eye), {0, 0, 30});
+}
+
+// Formats that tell the front of a face by the order of its corners.
+TEST_F(ExportFrame, MirroredInstancesKeepTheirFront) {
+  ASSERT_TRUE(has_program("assimp"));
+  const auto volume = [&](QdToken format, const std::string &name) {
+    EXPECT_EQ(run(format, name), 0);
+    EXPECT_EQ(output_of("assimp export {}/" + name + " {}/s.stl > /dev/null"), "");
+    std::istringstream words(text_of("s.stl"));
+    std::vector<QdVector> corners;
+    for (std::string word; words >> word;) {
+      if (word != "vertex") continue;
+      QdVector &p = corners.emplace_back();
+      words >> p.x >> p.y >> p.z;
+    }
+    float sum = 0;
+    for (size_t i = 0; i + 2 < corners.size(); i += 3) {
+      sum += qv::dot(corners[i], qv::cross(corners[i + 1], corners[i + 2])) / 6;
+    }
+    return sum;
+  };
+  constexpr float kBoxes = 16, kUnderFrame = 60 * 5 / 3;
+  for (const float mirror : {1, -1}) {
+    qv::find_instance("shelf")->matrix.m[0][0] = mirror;
+    for (const auto &[format, name] :
+         {std::pair{qk_wavefront, "s.obj"}, {qk_dxf, "s.dxf"}, {qk_3dstudio, "s.3ds"}}) {
+      EXPECT_NEAR(volume(format, name), kBoxes + kUnderFrame, 1e-3) << name << mirror;
+    }
+  }
 }
 
 TEST(ExportNames, AreUnique) {

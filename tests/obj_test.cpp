@@ -52,6 +52,17 @@ TEST_F(ExportTest, ObjCountsThroughTheFile) {
   }
 }
 
+TEST_F(ExportTest, ObjKeepsShapesFarAwayAndSmallOnes) {
+  place("crate", "far", "world", {200000, 0, 0});
+  place("crate", "small", "world", {0, 0, 0});
+  qv::find_instance("small")->matrix.m[0][0] = 1e-4f;
+  ASSERT_EQ(run(qk_wavefront, "a.obj", {{"line_ending_type", "lf"}}), 0);
+  const std::vector<std::string> vertices = ReadObj(text_of("a.obj")).lines["v"];
+  for (const char *vertex : {"199999 1 1", "200001 1 1", "-0.0001 1 1", "0.0007 1 1"}) {
+    EXPECT_NE(std::ranges::find(vertices, vertex), vertices.end()) << vertex;
+  }
+}
+
 TEST_F(ExportTest, ObjKeepsCornersWithoutNormals) {
   using namespace qv;
   add_object("mixed");
@@ -80,7 +91,7 @@ TEST_F(ExportTest, MtlHoldsTheSurfacesInUse) {
   surface.face_opacity = 0.25f;
   ASSERT_EQ(run(qk_wavefront, "a.b.obj", {{"line_ending_type", "lf"}}), 0);
   const std::string text = text_of("a.mtl");
-  EXPECT_NE(text.find("newmtl a_b\n\tNs 32\n\td 0.25\n\tillum 2\n\tKd 0.4 0.24 0\n"
+  EXPECT_NE(text.find("newmtl a_b\n\tNs 32\n\td 0.25\n\tillum 2\n\tKd 0.4 0.24000001 0\n"
                       "\tKs 0.7 0.7 0\n\tKa 0.15 0.15 0.15\n\n"),
             std::string::npos)
       << text;

@@ -14,17 +14,18 @@ TEST_F(ExportTest, OpenglSourceDrawsTheScene) {
 }
 
 TEST_F(ExportTest, OpenglNamesAreC) {
-  for (const char *name : {"left-arm", "left_arm", "int", "*/ x"}) {
+  for (const char *name : {"left-arm", "left_arm", "int", "*/ x", "floor", "index"}) {
     place("frame", name, "world", {0, 0, 0});
   }
   ASSERT_EQ(run(qk_opengl, "s.c", {{"line_ending_type", "lf"}}), 0);
   const std::string text = text_of("s.c");
-  for (const char *function : {"\nleft_arm()\n", "\nleft_arm_2()\n", "\nint_2()\n", "\n___x()\n"}) {
+  for (const char *function : {"\nleft_arm()\n", "\nleft_arm_2()\n", "\nint_2()\n", "\n___x()\n",
+                               "\nindex_2()\n", "glNormal3f(0, 0, 1);"}) {
     EXPECT_NE(text.find(function), std::string::npos) << function;
   }
   EXPECT_NE(text.find("object '*_ x'"), std::string::npos);
   ASSERT_TRUE(has_program("cc"));
-  EXPECT_EQ(output_of("cc -w -include GL/gl.h -c {}/s.c -o {}/s.o"), "");
+  EXPECT_EQ(output_of("cc -w -include GL/gl.h -include math.h -c {}/s.c -o {}/s.o"), "");
 }
 
 TEST_F(ExportTest, OpenglMaterialsFollowTheSurfaces) {

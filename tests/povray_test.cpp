@@ -16,12 +16,20 @@ TEST_F(ExportTest, PovRayShowsTheSameSilhouette) {
   camera.look_from = {-4, 9, 19};
   camera.look_at = {6, 0, 0};
   camera.look_up = {0.3f, 1, 0};
+  camera.twist = 25;
   camera.form_mapping_type = tok::TYPE4;
   for (Surface &surface : g_scene->surfaces) surface.ambient = 1;
   g_scene->surfaces.find("a.b")->index_of_refraction = 1.5f;
 
+  const std::string bricks = QUIVEX_TEST_HOME "/textures/bricks.jpg";
+  Texture &texture = g_scene->textures.add("bricks");
+  attach_texture_image(texture.mapping, bricks, tok::JPEG);
+  g_scene->surfaces.find("a_b")->layers.emplace_back().texture = &texture;
+  find_light("bulb")->settings.enabled = false;
+
   ASSERT_EQ(run(qk_pov, "s.pov"), 0);
   EXPECT_EQ(reports(), "INFO_EXPORT_POV_DIR_LITE");
+  EXPECT_EQ(text_of("s.pov").find("Light name = bulb"), std::string::npos);
   ASSERT_TRUE(has_program("povray"));
   ASSERT_EQ(output_of("cd {} && povray +Is.pov +Os.ppm +FP +W160 +H120 -D > pov.log 2>&1"), "")
       << text_of("pov.log");

@@ -136,6 +136,62 @@ TEST(Tessellator, TakesTheFirstCornerThatCanGo) {
   EXPECT_EQ(holed.area, 16);
 }
 
+TEST(Tessellator, HolesCanBePartOfTheOutline) {
+  const struct {
+    Contour outline;
+    double area;
+  } cases[] = {
+      {flat({{0, 0}, {3, 0}, {3, 3}, {0, 3}, {0, 0}, {1, 1}, {1, 2}, {2, 2}, {2, 1}, {1, 1}}), 16},
+      // Two holes behind each other, and a line that leads nowhere.
+      {flat({{0, 0},
+             {9, 0},
+             {9, 5},
+             {7, 5},
+             {9, 5},
+             {9, 9},
+             {0, 9},
+             {0, 0},
+             {1, 1},
+             {1, 2},
+             {2, 2},
+             {3, 3},
+             {3, 4},
+             {4, 4},
+             {4, 3},
+             {3, 3},
+             {2, 2},
+             {2, 1},
+             {1, 1}}),
+       158},
+      // Two holes at the same corner.
+      {flat({{0, 0},
+             {9, 0},
+             {9, 9},
+             {0, 9},
+             {0, 0},
+             {1, 2},
+             {1, 3},
+             {2, 3},
+             {1, 2},
+             {0, 0},
+             {2, 1},
+             {3, 2},
+             {3, 1},
+             {2, 1}}),
+       160},
+  };
+  for (const auto &[outline, expected] : cases) {
+    for (const bool clockwise : {false, true}) {
+      Contour contour = outline;
+      if (clockwise) std::reverse(contour.begin(), contour.end());
+      const Result result = tessellate({contour});
+      EXPECT_EQ(result.error, TessError::none);
+      EXPECT_EQ(result.area, clockwise ? -expected : expected);
+      EXPECT_EQ(result.total, expected);
+    }
+  }
+}
+
 TEST(Tessellator, IslandsStandInHoles) {
   std::vector<Contour> nested;
   double expected = 0;

@@ -38,10 +38,16 @@ struct ReadVrml {
 
 TEST_F(ExportTest, VrmlIsReadByAnotherProgram) {
   ASSERT_TRUE(has_program("tovrmlx3d"));
+  g_scene->active_camera->settings.window_width = 20;
   for (const intptr_t version : {10, 20}) {
     const std::string name = version == 10 ? "1" : "2";
     ASSERT_EQ(run(qk_vrml, name + ".wrl", {{"file_version", number(version)}}), 0);
     EXPECT_EQ(reports(), "");
+    const std::string written = text_of(name + ".wrl");
+    for (const char *line :
+         {version == 10 ? "heightAngle 0.927295" : "fieldOfView 0.927295", "shininess 0.25"}) {
+      EXPECT_NE(written.find(line), std::string::npos) << line;
+    }
     // It tells of errors, but has no exit code for them.
     EXPECT_EQ(output_of("tovrmlx3d {}/" + name + ".wrl > {}/" + name + ".out"), "");
     const std::string read = text_of(name + ".out");
@@ -77,8 +83,8 @@ TEST_F(ExportTest, VrmlMaterialsAndFaceSets) {
 
   ASSERT_EQ(run(qk_vrml, "s.wrl", {{"line_ending_type", "lf"}}), 0);
   const std::string text = text_of("s.wrl");
-  EXPECT_NE(text.find("\nDEF a_b Material {\n\tdiffuseColor 0.4 0.24 0\n"
-                      "\tambientColor 0.03 0.06 0.09\n"),
+  EXPECT_NE(text.find("\nDEF a_b Material {\n\tdiffuseColor 0.4 0.24000001 0\n"
+                      "\tambientColor 0.030000001 0.060000002 0.09\n"),
             std::string::npos)
       << text;
   EXPECT_NE(text.find("\nDEF _3_d Material"), std::string::npos);

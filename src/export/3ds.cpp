@@ -68,7 +68,7 @@ bool Exporter3ds::begin() {
   if (!write_materials()) return false;
   const CameraFacts camera = active_camera_facts();
   const std::string camera_name =
-      is_reserved_name(camera.camera.name) ? "" : Names3ds(kNameLength).issue(camera.camera.name);
+      is_reserved_name(camera.camera.name) ? "" : object_names_.issue(camera.camera.name);
   write_views(camera_name);
   write_ambient_light();
   write_background();

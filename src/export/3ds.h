@@ -94,7 +94,7 @@ class Exporter3ds : public Exporter {
 
   static constexpr char kObjectCaller[] = "QV_3DS_Write_Mesh_Data_SubEntryPoint()";
   static constexpr size_t kNameLength = 10, kMaterialNameLength = 16;
-  Names3ds object_names_{kNameLength}, light_names_{kNameLength};
+  Names3ds object_names_{kNameLength};  ///< also of the camera and the lights
   Names3ds material_names_{kMaterialNameLength};
   std::unordered_map<const Surface *, std::string> materials_;
 };

@@ -181,7 +181,7 @@ void Exporter3ds::write_light(const Light &light, const LightFacts &facts,
                               const QdVector &position) {
   constexpr float kWidestCone = 160;
   const Light::Settings &settings = light.settings;
-  const std::string name = light_names_.issue(light.name);
+  const std::string name = object_names_.issue(light.name);
   report(Severity::info, "INFO_EXPORT_3DS_LITEEXP", kCaller, light.name, name);
   ++stats().lights;
 

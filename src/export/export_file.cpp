@@ -37,8 +37,9 @@ bool ExportFile::open(std::string_view name) {
 }
 
 void ExportFile::flush() {
-  // After an abort there is no file, but those who write may still end their chunks.
+  // After an abort there is neither file nor buffer, but those who write may still go on.
   if (!file_ || std::fwrite(buffer_.get(), 1, used_, file_.get()) != used_) failed_ = true;
+  if (!buffer_) buffer_ = std::make_unique_for_overwrite<char[]>(kBufferSize);
   flushed_ += used_;
   used_ = 0;
 }
@@ -58,11 +59,14 @@ void ExportFile::discard() {
   end();
   const bool is_partial = file_ || failed_;
   file_.reset();
+  buffer_.reset();
+  used_ = kBufferSize;
   if (is_partial) remove_partial_file(path_);
   path_.clear();
 }
 
 void ExportFile::patch_u32(uint64_t position, uint32_t value) {
+  if (!file_) return;
   char bytes[4];
   for (int i = 0; i < 4; ++i) bytes[i] = static_cast<char>(value >> 8 * i);
   if (position >= flushed_) {
@@ -99,9 +103,7 @@ void ExportFile::put(std::string_view text) {
 
 void ExportFile::put(const Padded &number) {
   char *const to = room(kLongestNumber);
-  char *end = std::to_chars(to, to + kLongestNumber, number.value, std::chars_format::general,
-                            number.precision)
-                  .ptr;
+  char *end = std::to_chars(to, to + kLongestNumber, number.value, std::chars_format::general).ptr;
   while (end - to < number.width) *end++ = ' ';
   used_ += end - to;
 }

@@ -3,7 +3,7 @@
 // the end of the file has to ask. It goes when what is under way is aborted; a host may jump out of
 // that, so it must not live on the stack.
 //
-//   file.print("v ", position, '\n');      numbers as %g writes them, in every locale
+//   file.print("v ", position, '\n');      numbers with the digits that they need to be read back
 //
 //   const uint64_t length = file.position();
 //   file.u32(0);
@@ -23,11 +23,10 @@
 
 namespace qv {
 
-/// A number with another precision than six digits, filled up with blanks behind it.
+/// A number with blanks behind it, up to a width.
 struct Padded {
-  double value;
-  int precision;
-  int width = 0;
+  float value;
+  int width;
 };
 
 /// A name as a comment can hold it: on one line, and without the end of a C comment.
@@ -109,7 +108,7 @@ class ExportFile : public Abortable {
     }
   }
   void put(std::integral auto value) { put_integer(value); }
-  void put(std::floating_point auto value) { put(Padded{value, 6}); }
+  void put(std::floating_point auto value) { put(Padded{static_cast<float>(value), 0}); }
   void put(const Padded &number);
   void put(const QdVector &v) { print(v.x, ' ', v.y, ' ', v.z); }
   void put_integer(int64_t value);

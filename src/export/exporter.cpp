@@ -144,25 +144,79 @@ std::optional<Mesh> Exporter::capture(const WalkState &place) {
   return capture.capture_build_indexed_polygons();
 }
 
-bool for_each_surface(Mesh &mesh, const std::function<bool(Mesh &, Surface &)> &write) {
-  // Numbers the surfaces in the order in which they come.
-  std::vector<Surface *> surfaces;
-  std::unordered_map<const Surface *, uint32_t> numbers;
-  vec<uint32_t> number_of(mesh.surfaces.size());
-  for (size_t i = 0; i < mesh.surfaces.size(); ++i) {
-    Surface *const surface = mesh.surfaces[i].get();
-    const auto [place, is_new] = numbers.try_emplace(surface, surfaces.size());
-    if (is_new) surfaces.push_back(surface);
-    number_of[i] = place->second;
-  }
-  if (surfaces.size() == 1) return write(mesh, *surfaces[0]);
+namespace {
 
-  vec<uint8_t> chosen(mesh.sizes.size());
-  for (uint32_t number = 0; number < surfaces.size(); ++number) {
-    std::ranges::transform(number_of, chosen.begin(), [&](uint32_t n) { return n == number; });
-    Mesh piece = copy_marked_polygons(mesh, chosen);
-    piece.surfaces.assign(piece.sizes.size(), surfaces[number]);
-    if (!write(piece, *surfaces[number])) return false;
+/// Copies polygons of a mesh, with those coordinates that they use.
+class PieceCutter {
+ public:
+  explicit PieceCutter(const Mesh &mesh) : mesh_(mesh) {
+    for (int id = 0; id < kMeshChannels; ++id) place_[id].resize(mesh.channels[id].data.size());
+  }
+
+  Mesh copy(std::span<const MeshPolygon> polygons) {
+    Mesh piece;
+    for (const MeshPolygon &polygon : polygons) {
+      piece.sizes.push_back(static_cast<uint16_t>(polygon.size));
+    }
+    for (int id = 0; id < kMeshChannels; ++id) {
+      copy_channel(piece, static_cast<MeshChannelId>(id), polygons);
+    }
+    share_equal_indices(piece);
+    return piece;
+  }
+
+ private:
+  void copy_channel(Mesh &piece, MeshChannelId id, std::span<const MeshPolygon> polygons) {
+    vec<int32_t> &place = place_[id];
+    MeshChannel &to = piece[id];
+    if (place.empty()) return;
+    used_.clear();
+    for (const MeshPolygon &polygon : polygons) {
+      for (const int32_t index : mesh_.corners(id, polygon)) {
+        if (index >= 1 && std::exchange(place[index - 1], 1) == 0) used_.push_back(index);
+      }
+    }
+    if (used_.empty()) return;
+    std::ranges::sort(used_);
+    for (const int32_t index : used_) {
+      to.data.push_back(mesh_[id].at(index));
+      place[index - 1] = static_cast<int32_t>(to.data.size());
+    }
+    for (const MeshPolygon &polygon : polygons) {
+      for (const int32_t index : mesh_.corners(id, polygon)) {
+        to.indices.push_back(index >= 1 ? place[index - 1] : index);
+      }
+    }
+    for (const int32_t index : used_) place[index - 1] = 0;
+  }
+
+  const Mesh &mesh_;
+  vec<int32_t> place_[kMeshChannels];  ///< in the piece, from 1, of the coordinates under way
+  vec<int32_t> used_;
+};
+
+}  // namespace
+
+bool for_each_surface(Mesh &mesh, const std::function<bool(Mesh &, Surface &)> &write) {
+  struct Group {
+    Surface *surface;
+    vec<MeshPolygon> polygons = {};
+  };
+  std::vector<Group> groups;  // in the order in which the surfaces come
+  std::unordered_map<const Surface *, size_t> group_of;
+  for (const MeshPolygon polygon : mesh.polygons()) {
+    Surface *const surface = mesh.surfaces[polygon.number].get();
+    const auto [place, is_new] = group_of.try_emplace(surface, groups.size());
+    if (is_new) groups.push_back({surface});
+    groups[place->second].polygons.push_back(polygon);
+  }
+  if (groups.size() == 1) return write(mesh, *groups[0].surface);
+
+  PieceCutter cutter(mesh);
+  for (const auto &[surface, polygons] : groups) {
+    Mesh piece = cutter.copy(polygons);
+    piece.surfaces.assign(piece.sizes.size(), surface);
+    if (!write(piece, *surface)) return false;
   }
   return true;
 }
@@ -190,7 +244,7 @@ void Exporter::write_matrix(ExportFile &file, const QdMatrix &matrix, int tabs) 
   const std::string indent(tabs, '\t');
   for (const auto &row : matrix.m) {
     file.print(indent);
-    for (const float value : row) file.print(Padded{value, 6, 8}, ' ');
+    for (const float value : row) file.print(Padded{value, 8}, ' ');
     file.print('\n');
   }
 }

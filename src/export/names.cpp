@@ -17,9 +17,9 @@ bool is_letter(char c) {
 }  // namespace
 
 UniqueNames::UniqueNames(const Rules &rules)
-    : before_number_(rules.before_number), ignore_case_(rules.ignore_case) {
-  for (const std::string_view name : rules.reserved) issued_.insert(key(std::string(name)));
-}
+    : before_number_(rules.before_number),
+      ignore_case_(rules.ignore_case),
+      is_reserved_(rules.is_reserved) {}
 
 std::string UniqueNames::key(const std::string &name) const {
   return ignore_case_ ? string_to_lower(name) : name;
@@ -28,7 +28,8 @@ std::string UniqueNames::key(const std::string &name) const {
 std::string UniqueNames::issue(std::string_view name) {
   std::string candidate(name);
   int &number = last_number_[key(candidate)];
-  if (++number == 1 && issued_.insert(key(candidate)).second) return candidate;
+  const bool is_free = !is_reserved_ || !is_reserved_(name);
+  if (++number == 1 && is_free && issued_.insert(key(candidate)).second) return candidate;
   number = std::max(number, 2);
   for (;; ++number) {
     candidate = std::string(name) + before_number_ + std::to_string(number);

@@ -2,7 +2,6 @@
 // digits.
 #pragma once
 
-#include <initializer_list>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -16,7 +15,7 @@ class UniqueNames {
   struct Rules {
     std::string_view before_number = " #";
     bool ignore_case = false;  ///< for formats to which "Box" and "box" are the same
-    std::initializer_list<std::string_view> reserved = {};  ///< never handed out
+    bool (*is_reserved)(std::string_view name) = nullptr;  ///< for names never handed out
   };
   UniqueNames() : UniqueNames(Rules{}) {}
   explicit UniqueNames(const Rules &rules);
@@ -29,6 +28,7 @@ class UniqueNames {
 
   const std::string before_number_;
   const bool ignore_case_;
+  bool (*const is_reserved_)(std::string_view name);
   std::unordered_map<std::string, int> last_number_;
   std::unordered_set<std::string> issued_;
 };

@@ -1,4 +1,6 @@
 // Wavefront OBJ files, with their materials in an MTL file beside them.
+#include <filesystem>
+
 #include "core/report.h"
 #include "core/text.h"
 #include "export/exporter.h"
@@ -30,7 +32,8 @@ class ObjExporter : public Exporter {
 
   bool begin() override {
     write_banner(file(), "#", "Wavefront OBJ");
-    if (!writes_materials_) return true;
+    // Beside a device there is no place for another file.
+    if (!writes_materials_ || !std::filesystem::is_regular_file(file().path())) return true;
     const std::string path = material_path(file().path());
     if (!write_materials(path)) return false;
     file().print("mtllib ", split_file_base_name(path), ".mtl\n\n");

@@ -4,6 +4,9 @@
 #include "export/names.h"
 
 namespace qv {
+
+bool is_c_word(std::string_view name);  // c_words.cpp
+
 namespace {
 
 class OpenglExporter : public Exporter {
@@ -39,7 +42,7 @@ class OpenglExporter : public Exporter {
 
   void write_surface(const Surface &surface, bool is_first);
   void write_material(const Surface &surface, const Material &material);
-  void write_corner(const Mesh &mesh, size_t corner, const Surface &surface);
+  void write_polygon(const Mesh &mesh, const MeshPolygon &polygon, const Surface &surface);
   void write_call(std::string_view function, const QdVector &v) {
     file().print(function, '(', v.x, ", ", v.y, ", ", v.z, ");\n");
   }
@@ -48,13 +51,7 @@ class OpenglExporter : public Exporter {
   bool writes_materials_ = false;
   Material material_ = {};
   // An instance that is at several places gets as many functions.
-  UniqueNames functions_{
-      {.before_number = "_",
-       .reserved = {"auto",     "break",   "case",   "char",     "const",  "continue", "default",
-                    "do",       "double",  "else",   "enum",     "extern", "float",    "for",
-                    "goto",     "if",      "inline", "int",      "long",   "main",     "register",
-                    "restrict", "return",  "short",  "signed",   "sizeof", "static",   "struct",
-                    "switch",   "typedef", "union",  "unsigned", "void",   "volatile", "while"}}};
+  UniqueNames functions_{{.before_number = "_", .is_reserved = is_c_word}};
 };
 
 QdVector vector_of(const QvRgba &colour) {
@@ -85,9 +82,7 @@ bool OpenglExporter::mesh(Mesh &mesh, const WalkState &place) {
       surface = mesh.surfaces[polygon.number].get();
       write_surface(*surface, false);
     }
-    file().print("\tglBegin(GL_POLYGON);\n");
-    for (int32_t i = 0; i < polygon.size; ++i) write_corner(mesh, polygon.first + i, *surface);
-    file().print("\tglEnd();\n");
+    write_polygon(mesh, polygon, *surface);
   }
   file().print("}\t/* End of polygons for object '", name, "' */\n");
   ++stats().objects;
@@ -128,20 +123,32 @@ void OpenglExporter::write_material(const Surface &surface, const Material &mate
   file().print('\n');
 }
 
-void OpenglExporter::write_corner(const Mesh &mesh, size_t corner, const Surface &surface) {
-  const auto value = [&](MeshChannelId id) -> const QdVector * {
+void OpenglExporter::write_polygon(const Mesh &mesh, const MeshPolygon &polygon,
+                                   const Surface &surface) {
+  const auto value = [&](MeshChannelId id, int32_t corner) -> const QdVector * {
     if (mesh[id].empty()) return nullptr;
-    const int32_t index = mesh.indices(id)[corner];
-    return index < 0 ? nullptr : &mesh[id].at(index);
+    const int32_t index = mesh.corners(id, polygon)[corner];
+    return index < 1 ? nullptr : &mesh[id].at(index);
   };
-  if (const QdVector *normal = value(kNormals)) write_call("\t\tglNormal3f", *normal);
-  if (const QdVector *uv = value(kTextures)) {
-    file().print("\t\tglTexCoord2f(", uv->x, ", ", uv->y, ");\n");
+  file().print("\tglBegin(GL_POLYGON);\n");
+  bool has_normals = true;
+  for (int32_t i = 0; i < polygon.size; ++i) has_normals &= value(kNormals, i) != nullptr;
+  if (!has_normals) {
+    QdVector normal;
+    make_indexed_normal(mesh, polygon, normal);
+    write_call("\t\tglNormal3f", normal);
   }
-  if (const QdVector *colour = value(kColours)) {
-    write_call("\t\tglColor3f", writes_materials_ ? *colour * surface.diffuse : *colour);
+  for (int32_t i = 0; i < polygon.size; ++i) {
+    if (has_normals) write_call("\t\tglNormal3f", *value(kNormals, i));
+    if (const QdVector *uv = value(kTextures, i)) {
+      file().print("\t\tglTexCoord2f(", uv->x, ", ", uv->y, ");\n");
+    }
+    if (const QdVector *colour = value(kColours, i)) {
+      write_call("\t\tglColor3f", writes_materials_ ? *colour * surface.diffuse : *colour);
+    }
+    write_call("\t\tglVertex3f", *value(kVertices, i));
   }
-  write_call("\t\tglVertex3f", *value(kVertices));
+  file().print("\tglEnd();\n");
 }
 
 }  // namespace

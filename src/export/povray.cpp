@@ -108,7 +108,9 @@ void PovExporter::write_camera() {
 void PovExporter::write_lights() {
   for (const Light &light : g_scene->lights) {
     const Light::Settings &settings = light.settings;
-    if (is_reserved_name(light.name) || settings.model == tok::AMBIENT_COMP) continue;
+    if (is_reserved_name(light.name) || !settings.enabled || settings.model == tok::AMBIENT_COMP) {
+      continue;
+    }
     if (settings.model == tok::LIGHT_DIRECTION) {
       report(Severity::warning, "INFO_EXPORT_POV_DIR_LITE", "QV_POV_Write_CameraAndLights()",
              light.name);
@@ -150,13 +152,26 @@ void PovExporter::write_texture(const Surface &surface) {
   file().print("\t\tphong_size ", surface.shininess, "\n\t}\n}\n");
 }
 
+const char *image_word(Code type) {
+  switch (type) {
+    case tok::GIF:
+      return "gif ";
+    case tok::TARGA:
+      return "tga ";
+    case tok::JPEG:
+      return "jpeg ";
+    case tok::TIFFIMG:
+      return "tiff ";
+    case tok::BMP:
+      return "bmp ";
+    default:
+      return "dump ";
+  }
+}
+
 void PovExporter::write_image(const Texture &texture) {
   const ImageMapping &mapping = texture.mapping;
-  const Code type = mapping.image->type;
-  file().print("\t\timage_map {\n\t\t\t",
-               type == tok::GIF     ? "gif "
-               : type == tok::TARGA ? "tga "
-                                    : "dump ",
+  file().print("\t\timage_map {\n\t\t\t", image_word(mapping.image->type),
                quoted(mapping.image->file_name), '\n');
   if (!mapping.wrap_u && !mapping.wrap_v) file().print("\t\t\tonce\n");
   file().print(

@@ -13,6 +13,17 @@ QdVector unit(const QdVector &v) {
   return length > 0 ? v * (1 / length) : QdVector{0, -1, 0};
 }
 
+/// What is up in the picture. The camera's twist turns it around the line of sight.
+QdVector twisted_up(const PlacedCamera &camera) {
+  QdMatrix turn;
+  const float twist = camera.settings.twist;
+  if (twist == 0 || !make_line_rotation_matrix(-twist, camera.look_from, camera.look_at, turn)) {
+    return camera.look_up;
+  }
+  const QdVector &up = camera.look_up;
+  return xyz(transform_point({up.x, up.y, up.z, 0}, turn));
+}
+
 }  // namespace
 
 bool is_reserved_name(std::string_view name) {
@@ -37,7 +48,7 @@ CameraFacts active_camera_facts() {
   return {.camera = camera,
           .look_from = placed.look_from,
           .look_at = placed.look_at,
-          .look_up = placed.look_up,
+          .look_up = twisted_up(placed),
           .world_to_eye = view.world_to_eye,
           .window_width = camera.settings.window_width * image.x_scale,
           .window_height = camera.settings.window_height * image.y_scale,

@@ -51,6 +51,10 @@ QdVector vector_of(const QvRgba &colour) {
 
 }  // namespace
 
+float vrml_shininess(const Surface &surface) {
+  return std::clamp(static_cast<float>(surface.shininess) / 128, 0.0f, 1.0f);
+}
+
 std::optional<VrmlRotation> compute_vrml_orientation(const QdVector &look_from,
                                                      const QdVector &look_at,
                                                      const QdVector &look_up) {
@@ -115,14 +119,16 @@ void VrmlExporter::write_camera() {
   if (camera.projection != tok::PERSPECTIVE) return;
   ++stats().cameras;
   const std::string_view indent = is_vrml1() ? "" : "\t\t";
-  const float window = is_vrml1() ? facts.window_height : facts.window_width;
+  // VRML 2.0 has the angle of the picture's smaller side.
+  const float window =
+      is_vrml1() ? facts.window_height : std::min(facts.window_width, facts.window_height);
   file().print(indent, is_vrml1() ? "PerspectiveCamera {\n" : "Viewpoint {\n", indent,
                is_vrml1() ? "\theightAngle " : "\tfieldOfView ",
                2 * std::atan2(0.5 * window, camera.window_distance), '\n', indent, "\tposition ",
                facts.look_from, '\n');
   if (const auto turn = compute_vrml_orientation(facts.look_from, facts.look_at, facts.look_up)) {
-    file().print(indent, "\torientation ", Padded{turn->x, 5}, ' ', Padded{turn->y, 5}, ' ',
-                 Padded{turn->z, 5}, ' ', Padded{turn->angle, 5}, '\n');
+    file().print(indent, "\torientation ", turn->x, ' ', turn->y, ' ', turn->z, ' ', turn->angle,
+                 '\n');
   }
   if (is_vrml1()) file().print("\tfocalDistance ", camera.window_distance, '\n');
   file().print(indent, "}\n");
@@ -193,8 +199,8 @@ void VrmlExporter::write_material(const Surface &surface) {
   file().print("DEF ", name_of(surface), " Material {\n\tdiffuseColor ",
                vector_of(surface.colour) * surface.diffuse, "\n\tambientColor ", ambient,
                "\n\tspecularColor ", vector_of(specular_colour(surface)) * surface.specular,
-               "\n\tshininess ", surface.shininess == 0 ? 0 : 1.0 / surface.shininess,
-               "\n\ttransparency ", 1 - surface.face_opacity, "\n\temissiveColor 0 0 0\n}\n");
+               "\n\tshininess ", vrml_shininess(surface), "\n\ttransparency ",
+               1 - surface.face_opacity, "\n\temissiveColor 0 0 0\n}\n");
 }
 
 const std::string &VrmlExporter::name_of(const Surface &surface) {

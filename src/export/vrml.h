@@ -19,6 +19,9 @@ std::optional<VrmlRotation> compute_vrml_orientation(const QdVector &look_from,
                                                      const QdVector &look_at,
                                                      const QdVector &look_up);
 
+/// The size of highlights, from 0 for wide ones to 1.
+float vrml_shininess(const Surface &surface);
+
 /// The pixels of an image file as VRML holds them.
 struct VrmlImage {
   int width, height, channels;
@@ -82,7 +85,8 @@ class VrmlExporter : public Exporter {
   int16_t version_ = 10;
   std::string url_prefix_;
 
-  UniqueNames names_{{.before_number = "_", .reserved = {"DEF", "USE"}}};
+  static bool is_keyword(std::string_view name) { return name == "DEF" || name == "USE"; }
+  UniqueNames names_{{.before_number = "_", .is_reserved = is_keyword}};
   std::unordered_map<const Surface *, std::string> surface_names_;
 };
 

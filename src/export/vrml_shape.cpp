@@ -126,14 +126,13 @@ void VrmlExporter::write_vrml2_material(const Surface &surface) {
   ++stats().surfaces;
   const QvRgba &luminous = surface.use_luminous_colour ? surface.luminous_colour : surface.colour;
   constexpr std::string_view kIndent = "\t\t\t\t\t";
-  file().print("\t\t\t\t# Surface definition: ", name_of(surface),
-               "\n\t\t\t\tmaterial Material {\n", kIndent, "diffuseColor ",
-               vector_of(surface.colour) * surface.diffuse, '\n', kIndent, "ambientIntensity ",
-               surface.ambient, '\n', kIndent, "specularColor ",
-               vector_of(specular_colour(surface)) * surface.specular, '\n', kIndent,
-               "emissiveColor ", vector_of(luminous) * surface.luminous, '\n', kIndent,
-               "shininess ", surface.shininess == 0 ? 0 : 1.0 / surface.shininess, '\n', kIndent,
-               "transparency ", 1 - surface.face_opacity, "\n\t\t\t\t}\n");
+  file().print(
+      "\t\t\t\t# Surface definition: ", name_of(surface), "\n\t\t\t\tmaterial Material {\n",
+      kIndent, "diffuseColor ", vector_of(surface.colour) * surface.diffuse, '\n', kIndent,
+      "ambientIntensity ", surface.ambient, '\n', kIndent, "specularColor ",
+      vector_of(specular_colour(surface)) * surface.specular, '\n', kIndent, "emissiveColor ",
+      vector_of(luminous) * surface.luminous, '\n', kIndent, "shininess ", vrml_shininess(surface),
+      '\n', kIndent, "transparency ", 1 - surface.face_opacity, "\n\t\t\t\t}\n");
 }
 
 // --- images --------------------------------------------------------------------------------------

@@ -22,6 +22,17 @@ bool has_colour(const QvRgba &colour) {
   return colour.r != kNoColour.r;
 }
 
+/// Small meshes would lose their shape to the tolerance that others are welded with. Below the
+/// least one nothing is welded.
+float weld_tolerance(const Mesh &mesh) {
+  constexpr float kTolerance = 1e-4f, kLeastTolerance = 1e-6f;
+  const auto box = vertex_bounds(mesh);
+  if (!box) return kTolerance;
+  const QdVector extent = box->maximum - box->minimum;
+  const float size = std::max({extent.x, extent.y, extent.z});
+  return std::clamp(kTolerance * size, kLeastTolerance, kTolerance);
+}
+
 }  // namespace
 
 QdVector place_in_world(MeshChannelId id, const QdVector &value, const QdMatrix &to_world,
@@ -32,6 +43,11 @@ QdVector place_in_world(MeshChannelId id, const QdVector &value, const QdMatrix 
                            : xyz(transform_point({value.x, value.y, value.z, 0}, to_world));
   vector_normalize_length(direction);
   return direction;
+}
+
+bool mirrors(const QdMatrix &matrix) {
+  QdMatrix adjoint;
+  return matrix_adjoint_det(matrix, adjoint) < 0;
 }
 
 PolygonCapture::PolygonCapture(CaptureOptions options, int &tessellator_errors)
@@ -69,19 +85,30 @@ void PolygonCapture::capture_polygon(QvPipePoly &poly) {
   }
   const size_t size = corners_.size();
   if (size < 3) return;
-  const bool cut = options_.triangulate_all || (options_.triangulate_over_4 && size > 4);
-  if (size > kMaxCorners || ((cut || options_.tessellate_concave) && is_concave())) {
+  if (size > kMaxCorners || ((is_cut(size) || options_.tessellate_concave) && is_concave())) {
     Contours contours;
     feed(contours, corners_);
     capture_tessellate_polygon(contours);
-  } else if (cut) {
-    for (size_t i = 2; i < size; ++i) {
-      for (const size_t corner : {size_t{0}, i - 1, i}) capture_add_vertex(corners_[corner]);
-      end_polygon(3);
-    }
   } else {
-    for (const Corner &corner : corners_) capture_add_vertex(corner);
-    end_polygon(size);
+    add_whole(corners_);
+  }
+}
+
+bool PolygonCapture::is_cut(size_t size) const {
+  return options_.triangulate_all || (options_.triangulate_over_4 && size > 4) ||
+         size > kMaxCorners;
+}
+
+/// As it is, or as a fan of triangles.
+void PolygonCapture::add_whole(std::span<const Corner> corners) {
+  if (!is_cut(corners.size())) {
+    for (const Corner &corner : corners) capture_add_vertex(corner);
+    end_polygon(corners.size());
+    return;
+  }
+  for (size_t i = 2; i < corners.size(); ++i) {
+    for (const size_t corner : {size_t{0}, i - 1, i}) capture_add_vertex(corners[corner]);
+    end_polygon(3);
   }
 }
 
@@ -137,6 +164,10 @@ void PolygonCapture::transform_corners() {
         corner.values[id] = place_in_world(id, corner.values[id], to_world_, inverse);
     }
   }
+  // The front stays the front.
+  if (mirrors(to_world_) && !corners_.empty()) {
+    std::reverse(corners_.begin() + 1, corners_.end());
+  }
 }
 
 bool PolygonCapture::is_concave() const {
@@ -163,6 +194,7 @@ void PolygonCapture::end_polygon(size_t size) {
 
 void PolygonCapture::feed(Contours &contours, const vec<Corner> &corners) {
   contours.tessellator.begin_contour();
+  if (contours.corners.empty()) contours.outline_size = corners.size();
   for (const Corner &corner : corners) {
     contours.tessellator.add_vertex(corner.values[kVertices]);
     contours.corners.push_back(corner);
@@ -186,8 +218,11 @@ void PolygonCapture::add_contour(const QvPipePoly &poly) {
 void PolygonCapture::capture_tessellate_polygon(const Contours &contours) {
   vec<Triangle> triangles;
   const TessError error = contours.tessellator.triangulate(triangles);
-  if (error != TessError::none && ++tessellator_errors_ <= kReportedErrors)
-    report_tessellator_error(error);
+  if (error != TessError::none) {
+    if (++tessellator_errors_ <= kReportedErrors) report_tessellator_error(error);
+    add_whole(std::span(contours.corners).first(contours.outline_size));
+    return;
+  }
   for (const Triangle &triangle : triangles) {
     for (const int32_t corner : triangle) capture_add_vertex(contours.corners[corner]);
     end_polygon(3);
@@ -204,7 +239,7 @@ void PolygonCapture::fill_missing(Mesh &mesh) const {
   fill_missing_normals(mesh);
 }
 
-std::optional<Mesh> PolygonCapture::capture_build_indexed_polygons(float tolerance) {
+std::optional<Mesh> PolygonCapture::capture_build_indexed_polygons() {
   // Above this size, coordinates besides the vertices are welded only where they are equal.
   constexpr int32_t kLargeMesh = 1500;
   Mesh mesh = std::exchange(mesh_, {});
@@ -215,6 +250,7 @@ std::optional<Mesh> PolygonCapture::capture_build_indexed_polygons(float toleran
     if (channel.empty()) channel.indices = {};
   }
   fill_missing(mesh);
+  const float tolerance = weld_tolerance(mesh);
   const float first_tolerance = mesh.num_polygons() > kLargeMesh ? 0 : tolerance;
   if (!combine_channels(mesh, first_tolerance) ||
       !combine_coordinates(mesh, kVertices, tolerance)) {

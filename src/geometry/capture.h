@@ -30,7 +30,7 @@ struct CaptureOptions {
   bool triangulate_over_4 = false;
 
   bool to_world = false;
-  bool keep_missing = true;   ///< corners may lack values that others have; else they get defaults
+  bool keep_missing = true;  ///< corners may lack values that others have; else they get defaults
 
   /// Gives a polygon texture coordinates from a projection, if there is one.
   std::function<void(QvPipePoly &poly, const QdMatrix &to_world)> project_texture_coords = {};
@@ -39,7 +39,7 @@ struct CaptureOptions {
 class PolygonCapture : public PolygonSink {
  public:
   /// `tessellator_errors` counts the polygons that could not be cut into triangles. The first ones
-  /// are reported.
+  /// are reported. Their outlines are captured as they were given.
   PolygonCapture(CaptureOptions options, int &tessellator_errors);
 
   /// Adds a primitive's polygons. Those that inherit their surface get the one in force now.
@@ -50,13 +50,9 @@ class PolygonCapture : public PolygonSink {
   bool take_over(IndexedPolygons &primitive, const QdMatrix &to_world = kIdentity,
                  bool keep_holes = false);
 
-  /// The mesh, with its coordinates welded: those of the vertices up to `tolerance`. Empty when
-  /// there were no polygons, and nothing after an interrupt. The capture is empty then.
-  static constexpr float kTolerance = 1e-4f;
-  std::optional<Mesh> capture_build_indexed_polygons(float tolerance = kTolerance);
-
-  /// What has been captured so far.
-  const Mesh &captured() const { return mesh_; }
+  /// The mesh, with its coordinates welded. Empty when there were no polygons, and nothing after an
+  /// interrupt. The capture is empty then.
+  std::optional<Mesh> capture_build_indexed_polygons();
 
   Surface &inherited_surface() const override;
 
@@ -69,6 +65,7 @@ class PolygonCapture : public PolygonSink {
   struct Contours {
     Tessellator tessellator;
     vec<Corner> corners;
+    size_t outline_size = 0;  ///< of the corners, the first ones
   };
 
   bool polygon(QvPipePoly &poly) override;
@@ -77,6 +74,8 @@ class PolygonCapture : public PolygonSink {
   void read_corners(const QvPipePoly &poly);
   void transform_corners();
   bool is_concave() const;
+  bool is_cut(size_t size) const;
+  void add_whole(std::span<const Corner> corners);
   void add_contour(const QvPipePoly &poly);
   static void feed(Contours &contours, const vec<Corner> &corners);
   void capture_tessellate_polygon(const Contours &contours);
@@ -106,6 +105,9 @@ class PolygonCapture : public PolygonSink {
 /// A coordinate in world space: a position, normal or tangent. `inverse` is that of the matrix.
 QdVector place_in_world(MeshChannelId id, const QdVector &value, const QdMatrix &to_world,
                         const QdMatrix &inverse);
+
+/// True for matrices that turn left into right, and polygons inside out.
+bool mirrors(const QdMatrix &matrix);
 
 /// Cuts polygons into triangles around their first corner. None may have holes.
 void triangulate_convex(Mesh &mesh);

@@ -71,6 +71,9 @@ bool PolygonCapture::prepare_copy(const QdMatrix &to_world) {
   if (options_.project_texture_coords && options_.textures) project_textures(to_world);
   if (options_.to_world && !transform_copy(to_world)) return false;
   if (options_.triangulate_all) triangulate_convex(mesh_);
+  if (options_.to_world && mirrors(to_world)) {
+    for (const MeshPolygon polygon : mesh_.polygons()) reverse_polygon(mesh_, polygon);
+  }
   return true;
 }
 

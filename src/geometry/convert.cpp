@@ -12,17 +12,7 @@ std::optional<Mesh> convert_to_mesh(Primitive &primitive) {
   PolygonCapture capture({.own_colours_only = true}, errors);
   capture.set_surface(*lookup_surface(kInheritedSurface));
   capture.add(primitive);
-
-  // Small primitives would lose their shape to the tolerance that others are welded with. Below the
-  // least one nothing is welded.
-  constexpr float kLeastTolerance = 1e-6f;
-  float tolerance = PolygonCapture::kTolerance;
-  if (const auto box = vertex_bounds(capture.captured())) {
-    const QdVector extent = box->maximum - box->minimum;
-    const float size = std::max({extent.x, extent.y, extent.z});
-    tolerance = std::clamp(tolerance * size, kLeastTolerance, tolerance);
-  }
-  auto mesh = capture.capture_build_indexed_polygons(tolerance);
+  auto mesh = capture.capture_build_indexed_polygons();
   if (mesh) compact_surface_list(*mesh);
   return mesh;
 }

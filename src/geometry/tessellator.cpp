@@ -5,10 +5,75 @@
 
 #include "core/report.h"
 #include "geometry/ear_clipper.h"
+#include "geometry/mesh_search.h"
 
 namespace qv {
 
 namespace {
+
+/// Holes are often drawn as part of their outline, with a bridge that runs there and back. Without
+/// their bridges such contours fall into an outline and its holes.
+class BridgeCutter {
+ public:
+  explicit BridgeCutter(const vec<Vector3d> &points) : points_(points) {}
+
+  void add_contour(size_t first, size_t end);
+
+  /// The points of all contours, and where each contour begins.
+  vec<int32_t> order;
+  vec<size_t> starts;
+
+ private:
+  static uint64_t hash(const Vector3d &p) {
+    const auto bits = [](double value) { return std::bit_cast<uint64_t>(value + 0.0); };  // no -0
+    return mix_hash(mix_hash(bits(p.x), bits(p.y)), bits(p.z));
+  }
+  bool same(int32_t a, int32_t b) const {
+    const Vector3d &p = points_[a], &q = points_[b];
+    return p.x == q.x && p.y == q.y && p.z == q.z;
+  }
+
+  const vec<Vector3d> &points_;
+};
+
+void BridgeCutter::add_contour(size_t first, size_t end) {
+  // An edge has the number of the point where it begins.
+  const auto size = static_cast<int32_t>(end - first);
+  const auto begin = static_cast<int32_t>(first);
+  const auto end_of = [&](int32_t edge) { return begin + (edge + 1) % size; };
+  vec<int32_t> next(size), previous(size);
+  const auto link = [&](int32_t from, int32_t to) {
+    next[from] = to;
+    previous[to] = from;
+  };
+  for (int32_t edge = 0; edge < size; ++edge) link(edge, (edge + 1) % size);
+
+  vec<uint8_t> is_done(size);
+  HashChains edges(size);
+  for (int32_t edge = 0; edge < size; ++edge) {
+    const uint64_t ends = hash(points_[begin + edge]) + hash(points_[end_of(edge)]);
+    int32_t back = edges.newest(ends);
+    while (back >= 0 && (is_done[back] || !same(begin + back, end_of(edge)) ||
+                         !same(end_of(back), begin + edge))) {
+      back = edges.next(back);
+    }
+    edges.add(ends, edge);
+    if (back < 0) continue;
+    // Both go: what came before each of them goes on behind the other.
+    const int32_t before = previous[edge], after = next[edge];
+    link(previous[back], after);
+    link(before, next[back]);
+    is_done[edge] = is_done[back] = true;
+  }
+  for (int32_t edge = 0; edge < size; ++edge) {
+    if (is_done[edge]) continue;
+    starts.push_back(order.size());
+    for (int32_t i = edge; !is_done[i]; i = next[i]) {
+      order.push_back(begin + i);
+      is_done[i] = true;
+    }
+  }
+}
 
 /// Joins an outline and its holes to one ring, by bridges that run there and back.
 class RingMerger {
@@ -151,17 +216,29 @@ vec<int32_t> RingMerger::tess_merge_holes(const FlatContours::Contour &outline) 
 }  // namespace
 
 TessError Tessellator::triangulate(vec<Triangle> &triangles) const {
-  FlatContours contours(points_, starts_);
+  BridgeCutter cut(points_);
+  for (size_t i = 0; i < starts_.size(); ++i) {
+    cut.add_contour(starts_[i], i + 1 < starts_.size() ? starts_[i + 1] : points_.size());
+  }
+  vec<Vector3d> points;
+  points.reserve(cut.order.size());
+  for (const int32_t number : cut.order) points.push_back(points_[number]);
+  FlatContours contours(points, cut.starts);
   const TessError error = contours.check();
   if (error != TessError::none) return error;
 
+  const size_t before = triangles.size();
   RingMerger merger(contours);
   for (const int32_t number : contours.outlines()) {
     const FlatContours::Contour &outline = contours.contour(number);
     const vec<int32_t> ring = merger.tess_merge_holes(outline);
     if (ring.empty() || !EarClipper(contours.points(), ring, outline.clockwise).clip(triangles)) {
+      triangles.resize(before);
       return TessError::no_ear;
     }
+  }
+  for (size_t i = before; i < triangles.size(); ++i) {
+    for (int32_t &corner : triangles[i]) corner = cut.order[corner];
   }
   return TessError::none;
 }

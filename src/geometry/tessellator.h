@@ -7,8 +7,8 @@
 //   }
 //   TessError error = polygon.triangulate(triangles);
 //
-// A hole runs the other way round than the outline that it lies in. Contours without area are left
-// out.
+// A hole runs the other way round than the outline that it lies in. It may also be drawn as part of
+// its outline, with a bridge that runs there and back. Contours without area are left out.
 #pragma once
 
 #include <array>
@@ -27,7 +27,7 @@ enum class TessError {
   contours_not_flat  ///< not all in the plane of the first
 };
 
-/// Tells the host why a polygon is missing.
+/// Tells the host why a polygon was not cut.
 void report_tessellator_error(TessError error);
 
 /// The numbers of its corners, in the order in which they were added, from 0.
@@ -38,8 +38,7 @@ class Tessellator {
   void begin_contour() { starts_.push_back(points_.size()); }
   void add_vertex(const Vector3d &position) { points_.push_back(position); }
 
-  /// Appends the triangles, which run the way of their outline. After no_ear there may be some of
-  /// them, after another error there are none.
+  /// Appends the triangles, which run the way of their outline; none after an error.
   TessError triangulate(vec<Triangle> &triangles) const;
 
  private:
