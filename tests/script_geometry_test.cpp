@@ -262,15 +262,15 @@ TEST_F(ScriptGeometryTest, MeshesInBothLayouts) {
              "normals = ((0,0,1), (0,0,1), (0,0,1), (0,0,1)), sharedindices);" +
              header +
              "vertices 0 0 0 1 0 0 0 1 0 1 1 0 indices 3 0 1 2 surface = paint, 3 1 3 2 "
-             "normals 0 0 1 0 0 1 0 0 1 0 0 1 indices textures .5 1 indices 0 0 0, -1 -1 -1);");
-  EXPECT_EQ(reports(), "YACC_FLOAT_NORM");
+             "normals 0 0 1 0 0 1 0 0 1 0 0 1 indices textures .5 2 indices 0 0 0, -1 -1 -1);");
+  EXPECT_EQ(reports(), "");
   ASSERT_EQ(shapes.size(), 2u);
   for (const auto &shape : shapes) {
     const Mesh &mesh = mesh_of(*shape);
     EXPECT_TRUE(is_sound(mesh));
     EXPECT_EQ(mesh[kVertices].indices, (vec<int32_t>{1, 2, 3, 2, 4, 3}));
     EXPECT_EQ(mesh[kTextures].indices, (vec<int32_t>{1, 1, 1, -1, -1, -1}));
-    EXPECT_EQ(mesh[kTextures].data[0].y, 1);
+    EXPECT_EQ(mesh[kTextures].data[0].y, 2);
     EXPECT_EQ(mesh.surfaces[0]->name, "paint");
     EXPECT_FALSE(mesh.surfaces[1]);
     EXPECT_TRUE(mesh[kNormals].shared || shape == shapes[0]);
@@ -281,8 +281,8 @@ TEST_F(ScriptGeometryTest, MeshErrorsAreFatal) {
   const std::string start =
       "indexedpolygons(numpolygons = 1, numindices = 3, numvertices = 3,"
       "vertices = ((0,0,0), (1,0,0), (0,1,0)), indices = (";
-  std::string many = "201, (1";
-  for (int i = 0; i < 200; ++i) many += ",1";
+  std::string many = "65536, (1";
+  for (int i = 0; i < 65535; ++i) many += ",1";
   EXPECT_EQ(fatal(start + "4, (1, 2, 3)));"), "YACC_BAD_INDICES");
   EXPECT_EQ(fatal(start + many + ")));"), "YACC_TOOMANY_INDICES");
   EXPECT_EQ(fatal(start + "3, (1, 2, 4)));"), "FATAL_INDX_VBND");
@@ -321,6 +321,31 @@ TEST_F(ScriptGeometryTest, ListedMeshesReadBackTheSame) {
   EXPECT_EQ(Qv_Script_Command(qk_read, "mesh.scr", CMDEND) & 0xff, QV_SCRIPT_DONE);
   EXPECT_EQ(reports(), "");
   EXPECT_EQ(object_bytes(), first);
+}
+
+TEST_F(ScriptGeometryTest, ListedMeshesKeepTheirPlaceSurfaceAndName) {
+  const std::string surface = "brushed steel of the left wheel rim", name = surface + " object";
+  alloc_surface(surface);
+  std::string corners = "1";
+  for (int i = 1; i < 300; ++i) corners += "," + std::to_string(i % 3 + 1);
+  run("define object \"" + name + "\" { surface = \"" + surface +
+      "\"; scale(1, 1, -2); translate(0, 0, 5);"
+      "indexedpolygons(numpolygons = 1, numindices = 300, numvertices = 3, numnormals = 3,"
+      "vertices = ((0,0,0), (1,0,0), (0,1,1)), indices = (300, (" +
+      corners + ")), normals = ((0,0,1), (0,0,1), (0,0,1)), sharedindices);}");
+  run("list indexedpolygons \"" + path("mesh.scr") + "\";");
+  delete_object(*g_scene->objects.find(name));
+  Qv_Script_Command(qk_read, "mesh.scr", CMDEND);
+  EXPECT_EQ(reports(), "");
+
+  const Object *object = g_scene->objects.find(name);
+  ASSERT_TRUE(object);
+  EXPECT_EQ(object->surface->name, surface);
+  const Mesh &mesh = mesh_of(*object->primitives[0]);
+  EXPECT_EQ(mesh[kVertices].data[2].z, 3);
+  EXPECT_EQ(mesh[kNormals].data[0].z, -1);
+  EXPECT_EQ(mesh[kVertices].indices[0], 3);  // the front stays the front
+  EXPECT_EQ(object->primitives[0]->bounding_box->minimum.z, 3);
 }
 
 }  // namespace

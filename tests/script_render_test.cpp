@@ -137,6 +137,8 @@ TEST_F(ScriptRenderTest, ReportsWhatItRefuses) {
            {"option (shadowmap (shadowmapsize = 0, numsamples = 0));", "ERR_BAD_POSNZ_LONG"},
            {"atmosphere (mist (distance = 0));", "YACC_MIST_DIST"},
            {"atmosphere (mist (scale = 0));", "YACC_MIST_NZ"},
+           {"atmosphere (fog (enabled = on, neardistance = 9, fardistance = 9));",
+            "ERR_FOG_NEARFAR"},
            {"background (surface = nosuch);", "ERR_BG_SURF"},
        }) {
     const std::string before = saved_scene();
@@ -179,6 +181,8 @@ TEST_F(ScriptRenderTest, TheEyeOfTheActiveCameraMoves) {
   EXPECT_EQ(run("eyerot (left = 90, origin = (0, 0, 0));"), "");
   EXPECT_NEAR(std::abs(camera("c").look_from.x), 6, 1e-5);
   EXPECT_NEAR(camera("c").look_from.z, 0, 1e-5);
+  EXPECT_NE(run("eyerot (left = 90, origin = (1e9, 0, 0));"), "");  // too far to see anything
+  EXPECT_NEAR(std::abs(camera("c").look_from.x), 6, 1e-5);
 }
 
 TEST_F(ScriptRenderTest, AnExistingLightChangesAtOnce) {

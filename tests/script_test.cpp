@@ -2,6 +2,7 @@
 #include <fstream>
 #include <string>
 
+#include "core/environment.h"
 #include "support.h"
 
 namespace {
@@ -112,15 +113,22 @@ TEST_F(ScriptTest, StringsRunWithWhateverWhiteSpace) {
   EXPECT_EQ(reports().substr(0, 11), "LEX_C_STYLE");
 }
 
+TEST_F(ScriptTest, LongTextsAreCut) {
+  run("setenv(\"QX_HOME\", \"" + std::string(300, 'x') + "\"); printf(1);");
+  EXPECT_EQ(answers(), "1");
+  EXPECT_EQ(reports(), "LEX_LONG_TEXT");
+  EXPECT_EQ(qv::environment_value("QX_HOME"), std::string(255, 'x'));
+}
+
 TEST_F(ScriptTest, FilesReadFiles) {
   write("inner.scr", "printf(2); printf(3);");
   write("outer.scr",
-        "printf(1);\r\nread \"inner.scr\"; printf(0);\r\n/* a /* b */ ; */ printf(4);\n");
+        "printf(1);\r\nread \"inner.scr\"; printf(9);\r\n/* a /* b */ ; */ printf(4);\n");
   const int status = Qv_Script_Command(qk_read, "outer.scr", CMDEND);
   EXPECT_EQ(status, QV_SCRIPT_DONE | QV_SCRIPT_FILE_READ);
-  EXPECT_EQ(answers(), "1 2 3 4");
-  run("printf(0); read(\"inner.scr\"); printf(1);");
-  EXPECT_EQ(answers(), "0 2 3");
+  EXPECT_EQ(answers(), "1 2 3 9 4");
+  run("printf(0); read(\"inner.scr\"); read inner.scr;\nprintf(1);");
+  EXPECT_EQ(answers(), "0 2 3 2 3 1");
 
   write("loop.scr", "read \"loop.scr\";\nprintf(1);");
   EXPECT_EQ(read("loop.scr"), QV_SCRIPT_ERRORS);
@@ -254,6 +262,10 @@ TEST_F(ScriptTest, AnErrorCostsItsCommandOnly) {
 }
 
 TEST_F(ScriptTest, ErrorsNameTheirPlace) {
+  write("fatal.scr", "\n\nsurface s (reflectmap (textureimage = (targa, \"\")));");
+  EXPECT_THROW(read("fatal.scr"), FatalReport);
+  EXPECT_TRUE(take_reports().back().message.starts_with("found near line 3 of script file"));
+
   write("bad.scr", "\n\nprintf(1 ?);\nprintf(!x);\n");
   read("bad.scr");
   const std::vector<Reported> all = take_reports();

@@ -4,6 +4,7 @@
 #include "core/files.h"
 #include "core/output.h"
 #include "core/report.h"
+#include "geometry/capture.h"
 #include "geometry/listing.h"
 #include "geometry/mesh.h"
 #include "scene/scene.h"
@@ -148,18 +149,32 @@ void write_indexedpolygons_script_arrays(ScriptText &out, const Mesh &mesh, Mesh
   out << "),\n";
 }
 
-void write_indexedpolygons_script(ScriptText &out, const IndexedPolygons &primitive) {
+/// A script can't give a mesh any matrix, so the matrix goes into the values.
+Mesh with_matrix_applied(const Mesh &source, const QdMatrix &matrix) {
+  Mesh mesh = source;
+  QdMatrix inverse;
+  matrix_invert(matrix, inverse);
+  for (const MeshChannelId id : {kVertices, kNormals, kUTangents, kVTangents}) {
+    for (QdVector &value : mesh[id].data) value = place_in_world(id, value, matrix, inverse);
+  }
+  if (mirrors(matrix)) {
+    for (const MeshPolygon polygon : mesh.polygons()) reverse_polygon(mesh, polygon);
+  }
+  return mesh;
+}
+
+void write_indexedpolygons_script(ScriptText &out, const Mesh &mesh,
+                                  const std::optional<BoundingBox> &box) {
   constexpr const char *kCounts[kMeshChannels] = {"numvertices", "numnormals",   "numcolours",
                                                   "numtextures", "numutangents", "numvtangents",
                                                   "numopacities"};
-  const Mesh &mesh = primitive.mesh;
   out << "indexedpolygons (\n";
   out << "\tnumpolygons = " << mesh.sizes.size() << ",\n";
   out << "\tnumindices = " << mesh.num_indices() << ",\n";
   for (int id = 0; id < kMeshChannels; ++id) {
     out << "\t" << kCounts[id] << " = " << mesh.channels[id].data.size() << ",\n";
   }
-  if (const std::optional<BoundingBox> &box = primitive.bounding_box) {
+  if (box) {
     out << "\tboundingbox = (" << box->minimum << ", " << box->maximum << "),\n";
   }
   for (int id = 0; id < kMeshChannels; ++id) {
@@ -171,11 +186,24 @@ void write_objects(FILE *file) {
   ScriptText out(file);
   for (const Object &object : g_scene->objects) {
     bool begun = false;
+    const Surface *surface = object.surface.get(), *written = nullptr;
     for (const auto &primitive : object.primitives) {
+      if (primitive->kind == tok::SURFACE) {
+        surface = static_cast<const SurfaceSwitch &>(*primitive).surface.get();
+      }
       if (primitive->kind != tok::INDEXEDPOLYGONS) continue;
       if (!begun) out << "define object \"" << object.name << "\" {\n";
       begun = true;
-      write_indexedpolygons_script(out, static_cast<const IndexedPolygons &>(*primitive));
+      if (surface != written && surface) out << "surface = \"" << surface->name << "\";\n";
+      written = surface;
+      const Mesh &mesh = static_cast<const IndexedPolygons &>(*primitive).mesh;
+      if (const std::optional<QdMatrix> &matrix = primitive->matrix) {
+        std::optional<BoundingBox> box = primitive->bounding_box;
+        if (box) box = transform_box(*box, *matrix);
+        write_indexedpolygons_script(out, with_matrix_applied(mesh, *matrix), box);
+      } else {
+        write_indexedpolygons_script(out, mesh, primitive->bounding_box);
+      }
       out << "\t);\n";
     }
     if (begun) out << "}\n\n";

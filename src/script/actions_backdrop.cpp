@@ -5,6 +5,12 @@
 
 namespace qv {
 
+void check_fog(Interpreter &script) {
+  if (fog().near_distance < fog().far_distance) return;
+  report(Severity::error, "ERR_FOG_NEARFAR", kScriptParser);
+  fog() = script.draft<FogDraft>().before;
+}
+
 void set_mist_distance(float distance) {
   if (distance == 0) {
     report(Severity::error, "YACC_MIST_DIST", kScriptParser);

@@ -3,6 +3,7 @@
 
 #include "render/background_scheme.h"
 #include "scene/scene.h"
+#include "script/interpreter.h"
 #include "script/value.h"
 
 namespace qv {
@@ -16,6 +17,13 @@ inline SceneOptions::Mist &mist() {
 inline SceneOptions::Background &background() {
   return g_scene->opt.background;
 }
+
+/// The fog as it was before the command: settings act at once.
+struct FogDraft : Draft {
+  const SceneOptions::Fog before = fog();
+};
+/// Takes back a fog that begins beyond its end.
+void check_fog(Interpreter &script);
 
 void set_mist_distance(float distance);
 void set_mist_thickness(float thickness);

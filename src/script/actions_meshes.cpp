@@ -51,7 +51,7 @@ void add_mesh_value(Interpreter &script, const QdVector &value) {
 }
 
 void add_texture_pair(Interpreter &script, NumberPair uv) {
-  add_mesh_value(script, {check_unit(uv.first), check_unit(uv.second), 1});
+  add_mesh_value(script, {uv.first, uv.second, 1});
 }
 
 // --- polygons ------------------------------------------------------------------------------------
@@ -67,10 +67,9 @@ void add_smoothing_group(Interpreter &script, int32_t group) {
 }
 
 void add_mesh_index(Interpreter &script, int32_t index) {
-  constexpr size_t kMostIndices = 200;
   vec<int32_t> &indices = mesh(script).indices;
-  if (indices.size() == kMostIndices) {
-    report(Severity::fatal, "YACC_TOOMANY_INDICES", kScriptParser, kMostIndices);
+  if (indices.size() == kMaxCorners) {
+    report(Severity::fatal, "YACC_TOOMANY_INDICES", kScriptParser, kMaxCorners);
   }
   indices.push_back(index);
 }
@@ -79,9 +78,7 @@ void set_polygon_surface(Interpreter &script, Name name) {
   MeshDraft &draft = mesh(script);
   if (name.text != draft.surface_name) {
     draft.surface_name = name.text;
-    // The marker's name is longer than those that scripts may give.
-    const bool inherited = *name.text == kInheritedSurface;
-    draft.named_surface = find_surface_or_report(inherited ? name : check_handle(script, name));
+    draft.named_surface = find_surface_or_report(check_handle(script, name));
   }
   draft.surface = draft.named_surface;
 }

@@ -35,7 +35,6 @@ void end_mesh(Interpreter &script);
 
 void begin_channel(Interpreter &script, int32_t channel);
 void add_mesh_value(Interpreter &script, const QdVector &value);
-/// Texture coordinates between 0 and 1.
 void add_texture_pair(Interpreter &script, NumberPair uv);
 
 void add_smoothing_group(Interpreter &script, int32_t group);

@@ -92,7 +92,7 @@ bool ScriptInput::open_file(const std::string &name) {
     return false;
   }
 
-  drop_line();
+  end_command();
   Source &outer = sources_[open_files()];
   outer.at = at_;
   outer.unechoed = unechoed_;

@@ -21,7 +21,7 @@ class ScriptInput {
 
   /// Drops all input and reads a command string. The line count goes on from the last one.
   void start_string(std::string_view commands);
-  /// Reads a file; the rest of the line that asked for it, or of the command string, is dropped.
+  /// Reads a file, and then goes on behind the command that asked for it.
   bool open_file(const std::string &name);
   void close_all();
 

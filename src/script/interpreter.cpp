@@ -1,5 +1,6 @@
 #include "script/interpreter.h"
 
+#include <exception>
 #include <utility>
 
 #include "core/library.h"
@@ -29,6 +30,28 @@ class ScopedFlag {
 };
 
 }  // namespace
+
+/// Stands on the stack of a run. What leaves it by an exception closes its files.
+class Interpreter::Run {
+ public:
+  explicit Run(Interpreter &script) : script_(script), scene_id_(script.scene_.id) {
+    script_.running_ = true;
+    script_.Abortable::begin();
+  }
+  ~Run() {
+    if (!scene_exists(scene_id_)) return;
+    if (std::uncaught_exceptions() > exceptions_) script_.abort();
+    script_.running_ = false;
+    script_.end();
+  }
+  Run(const Run &) = delete;
+
+ private:
+  Interpreter &script_;
+  const int32_t scene_id_;
+  const FreeCallbacks free_;
+  const int exceptions_ = std::uncaught_exceptions();
+};
 
 Interpreter::Interpreter(Scene &scene)
     : scene_(scene),
@@ -62,9 +85,9 @@ QdInt Interpreter::run(bool of_file) {
   prompt_length_ = 0;
   end_status_ = 0;
   bool had_errors = false;  // a report from outside the files clears the count
-  const ScopedFlag mark(scene_, running_);
+  const Run under_way(*this);
   for (;;) {
-    clean_up();
+    if (listing_) print_prompt();
     const int level = input_.open_files();
     const int result = parse_command();
     input_.end_command();
@@ -76,7 +99,7 @@ QdInt Interpreter::run(bool of_file) {
     if (result != kEndOfInput || !of_file) call_host(1, nullptr);
     if (result == kEndOfInput) break;
   }
-  clean_up();
+  if (listing_) print_prompt();
   if (end_status_ != 0) return end_status_;
   return had_errors ? QV_SCRIPT_ERRORS : QV_SCRIPT_DONE;
 }
@@ -86,16 +109,17 @@ int Interpreter::parse_command() {
   draft_.reset();  // of a command that the host has left by a jump
   scanner_.forget_texts();
   const ScopedFlag mark(scene_, scene_.script.parsing);
-  const int result = script_parse(*this);
+  const int32_t scene_id = scene_.id;
+  int result;
+  try {
+    result = script_parse(*this);
+  } catch (...) {
+    if (scene_exists(scene_id)) abandon_definition();
+    throw;
+  }
   draft_.reset();
   abandon_definition();  // at once, while reports still name the place
   return result;
-}
-
-void Interpreter::clean_up() {
-  end_abandoned_render();
-  forget_abort();
-  if (listing_) print_prompt();
 }
 
 bool Interpreter::edits_in_place() const {
@@ -105,7 +129,7 @@ bool Interpreter::edits_in_place() const {
 void Interpreter::abort() {
   input_.close_all();
   last_prompted_line_ = input_.line() - 1;
-  running_ = false;
+  running_ = aborting_ = false;
   listing_ = true;
   scene_.script.parsing = false;
 }
@@ -157,7 +181,7 @@ void Interpreter::call_host(uint16_t kind, const char *text) {
 
   const ScopedFlag mark(scene_, aborting_);
   abandon_definition();
-  clean_up();
+  if (listing_) print_prompt();
   abort();
   throw ScriptAborted();
 }
@@ -205,7 +229,9 @@ bool send_to_script_callback(const char *text) {
 }
 
 bool script_runs() {
-  return g_scene && g_scene->interpreter && g_scene->interpreter->running();
+  if (!g_scene || !g_scene->interpreter || !g_scene->interpreter->running()) return false;
+  end_abandoned_work();
+  return g_scene->interpreter->running();
 }
 
 bool script_edits_in_place() {

@@ -6,6 +6,7 @@
 #include <memory>
 #include <string>
 
+#include "core/abortable.h"
 #include "quivex/script.h"
 #include "script/input.h"
 #include "script/scanner.h"
@@ -25,7 +26,7 @@ struct Draft {
   virtual bool edits_in_place() const { return false; }
 };
 
-class Interpreter {
+class Interpreter : public Abortable {
  public:
   explicit Interpreter(Scene &scene);
 
@@ -39,7 +40,7 @@ class Interpreter {
   bool running() const { return running_; }
   bool edits_in_place() const;
   /// Closes all files and drops the rest of the input. A run that is under way ends.
-  void abort();
+  void abort() override;
   /// Deletes the object whose definition is open. The draft stays: a fatal report may come from it.
   void abandon_definition();
 
@@ -90,9 +91,10 @@ class Interpreter {
   void syntax_error(const std::string &message);
 
  private:
+  class Run;
+
   QdInt run(bool of_file);
   int parse_command();
-  void clean_up();
   void echo(std::string_view line);
   void call_host(uint16_t kind, const char *text);
 

@@ -179,15 +179,21 @@ int Scanner::variable(Value &value) {
   return tok::VARIABLE;
 }
 
-/// False when no quote closes the text.
+/// False when no quote closes the text: a long one must end on its line.
 bool Scanner::string(Value &value) {
   const char *const start = input_.at_ + 1;
-  const char *const limit = start + std::min<size_t>(input_.end() - start, kLongestText + 1);
+  const size_t room = input_.end() - start;
+  const char *const limit =
+      std::max(start + std::min(room, kLongestText + 1), std::find(start, input_.end(), '\n'));
   const char *const end = std::find(start, limit, '"');
   if (end == limit) return false;
+  const std::string_view text(start, end);
   text_ = {start - 1, end + 1};
   input_.at_ = end + 1;
-  value.text = keep({start, end});
+  value.text = keep(text.substr(0, kLongestText));
+  if (text.size() > kLongestText) {
+    report(Severity::warning, "LEX_LONG_TEXT", running_command(), kLongestText);
+  }
   return true;
 }
 

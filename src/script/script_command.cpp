@@ -11,8 +11,8 @@ namespace {
 
 /// Runs a script, unless one is running or a picture is made: the host may call from its callbacks.
 template <class Run>
-bool start_run(const Args &args, Interpreter &script, Run run) {
-  if (script.running()) {
+bool start_run(const Args &args, Run run) {
+  if (script_runs()) {
     report(Severity::error, "ERR_SCR_RUNNING", args.caller());
     return false;
   }
@@ -35,7 +35,7 @@ QdInt script_command(Args &args) {
       case kw_execute: {
         const char *commands;
         return args.parse_pointer(commands) &&
-               start_run(args, script, [&] { status = script.execute_script_string(commands); });
+               start_run(args, [&] { status = script.execute_script_string(commands); });
       }
       case kw_maxerrors: {
         int32_t limit;
@@ -49,7 +49,7 @@ QdInt script_command(Args &args) {
       case kw_read: {
         const char *name;
         return args.parse_filename(false, name) &&
-               start_run(args, script, [&] { status = script.run_script_file(name); });
+               start_run(args, [&] { status = script.run_script_file(name); });
       }
       case kw_quiet: {
         bool quiet;

@@ -8,12 +8,21 @@
 #include "core/colour_names.h"
 #include "core/report.h"
 #include "scene/exceptions.h"
+#include "scene/scene.h"
 #include "script/maths.h"
 
 namespace qv {
 namespace {
 
-constexpr size_t kLongestHandle = 29;
+/// Older scripts meet entities whose names were cut to this length.
+constexpr size_t kLongestCutHandle = 29;
+
+bool is_entity(std::string_view name) {
+  const Scene &scene = *g_scene;
+  return scene.objects.find(name) || scene.instances.find(name) || scene.groups.find(name) ||
+         scene.surfaces.find(name) || scene.textures.find(name) || scene.cameras.find(name) ||
+         scene.lights.find(name) || scene.output_drivers.find(name);
+}
 
 int16_t to_short(int32_t value) {
   return static_cast<int16_t>(std::clamp(value, -32768, 32767));
@@ -59,7 +68,10 @@ Name cut(Interpreter &script, Name text, size_t length) {
 
 Name check_handle(Interpreter &script, Name name) {
   constexpr char kCaller[] = "yacc_copy_verify_handle_name()";
-  name = cut(script, name, kLongestHandle);
+  if (name.text->size() > kLongestCutHandle && !is_entity(*name.text)) {
+    const Name shorter = cut(script, name, kLongestCutHandle);
+    if (is_entity(*shorter.text)) name = shorter;
+  }
   if (!check_handle_name(kCaller, name.c_str())) {
     report(Severity::fatal, "YACC_BAD_HANDLENAME", kCaller, *name.text);
   }

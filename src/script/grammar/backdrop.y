@@ -10,7 +10,11 @@ command:
   ;
 
 atmosphere_settings: atmosphere_setting | atmosphere_settings ',' atmosphere_setting ;
-atmosphere_setting: %empty | FOG '(' fog_settings ')' | MIST '(' mist_settings ')' ;
+atmosphere_setting:
+    %empty
+  | FOG '(' { script.begin<FogDraft>(); } fog_settings ')' { check_fog(script); }
+  | MIST '(' mist_settings ')'
+  ;
 
 fog_settings: fog_setting | fog_settings ',' fog_setting ;
 fog_setting:
