@@ -183,6 +183,53 @@ TEST_F(AutomaticMapsTest, ABallMirrorsTheWallsWhereTheyAre) {
   }
 }
 
+TEST_F(AutomaticMapsTest, BallsOfAnySizeMirrorRoomsOfAnySize) {
+  Instance &ball = add_ball("ball", mirror_surface());
+  for (const float size : {0.0001f, 1.0f, 30000.0f}) {
+    SCOPED_TRACE(size);
+    for (Instance &instance : g_scene->instances) {
+      if (&instance == g_scene->world) continue;
+      instance.matrix = kIdentity;
+      for (int i = 0; i < 3; ++i) instance.matrix.m[i][i] = size;
+    }
+    ASSERT_TRUE(render_auto_cube_map(ball));
+    EXPECT_EQ(seen_by(ball), kAllWalls);
+  }
+  Instance &plate = add_box("plate", {0, 0, 0}, {15, 0.001f, 15}, *ball.surface);
+  ball.hidden = true;
+  ASSERT_TRUE(render_auto_cube_map(plate));
+  EXPECT_EQ(seen_by(plate), kAllWalls);
+}
+
+TEST_F(AutomaticMapsTest, FromAfarAllRaysAreOneWithoutPerspective) {
+  Surface &surface = glowing("mirror", {0, 0, 0});
+  write_targa(path("sky.tga"), 64, 32, [](int x, int y) { return std::array{x * 3, y * 7, 255}; });
+  update_texture("sky", {.mapping = {.wrap_u = false}},
+                 {.image_file = path("sky.tga"), .image_type = tok::TARGA});
+  SphereMapSettings &map = surface.spherical_map.emplace();
+  map.enabled = true;
+  map.texture = TextureRef(g_scene->textures.find("sky"));
+  surface.chrome.emplace().enabled = true;
+  surface.chrome->reflection = 0.2f;
+  add_ball("ball", surface);
+  Camera::Settings &camera = g_scene->active_camera->settings;
+  camera.projection = tok::ORTHOGRAPHIC;
+  std::vector<Picture> pictures;
+  for (const float distance : {2.0f, 9.0f}) {
+    look({distance, 0, 0}, {0, 0, 0}, 2);
+    Qv_Render(CMDEND);
+    pictures.push_back(screen_.picture);
+  }
+  EXPECT_EQ(reports(), "");
+  for (int y = 4; y < kSide - 4; ++y) {
+    for (int x = kSide / 2 - 4; x < kSide / 2 + 4; ++x) {
+      // The seam of the sky lies here, where one column of the ball looks along the x axis.
+      EXPECT_GT(pictures[0].at(x, y).b, 0.9f) << x << ' ' << y;
+      EXPECT_LT(difference(pictures[0].at(x, y), pictures[1].at(x, y)), 0.02f) << x << ' ' << y;
+    }
+  }
+}
+
 TEST_F(AutomaticMapsTest, AFlatMirrorShowsTheRoomBehindIt) {
   Surface &surface = glowing("water", {0, 0, 0});
   ReflectMapSettings &map = surface.reflect_map.emplace();
@@ -340,7 +387,6 @@ TEST_F(AutomaticMapsTest, MapsBecomeFilesThatSurfacesCanShow) {
             "right  = old___rt.tif\ntop    = old___tp.tif\nbottom = old___bt.tif\n");
 
   // Read back, they are what was rendered.
-  Qv_Set_Environment("QX_SEARCHPATH_TEXTURES", path("Maps").c_str());
   CubeMapSettings map;
   load_cube_list(map, path("Maps/old_____"));
   for (int i = 0; i < 6; ++i) {
@@ -369,7 +415,7 @@ TEST_F(AutomaticMapsTest, MapsBecomeFilesThatSurfacesCanShow) {
   EXPECT_EQ(status, 0);
   Qv_Make_CubicalEnvMap("ball", path("b").c_str(), 0, &status, qk_on, CMDEND);
   EXPECT_EQ(status, 0);
-  EXPECT_EQ(reports(), "ERR_FIND_INST ERR_CMDEND_EXPECTED2");
+  EXPECT_EQ(reports(), "OUTERR_FILE_OPEN_WRITE ERR_FIND_INST ERR_CMDEND_EXPECTED2");
 }
 
 }  // namespace

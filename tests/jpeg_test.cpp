@@ -160,16 +160,24 @@ TEST_F(JpegTest, FullDiskIsFatal) {
 }
 
 TEST_F(JpegTest, DamagedFilesAreReported) {
-  write_file(file(), {'G', 'I', 'F'});
-  EXPECT_THROW(read_back(qv::tok::JPEG, file()), FatalReport);
-  EXPECT_EQ(reports(), "FATAL_JPEG_READ");
+  for (const Bytes &bytes : {Bytes{}, Bytes{'G', 'I', 'F'}}) {
+    write_file(file(), bytes);
+    EXPECT_TRUE(read_back(qv::tok::JPEG, file()).empty());
+    EXPECT_EQ(reports(), "ERR_TXTR_FILE_DECODE");
+    QdImageLoadInfo image;
+    QdInt status;
+    EXPECT_THROW(
+        Qv_Image_Load(&image, nullptr, &status, qk_readheader, qk_jpeg, file().c_str(), CMDEND),
+        FatalReport);
+    EXPECT_EQ(reports(), "FATAL_JPEG_READ");
+  }
 
   write(make_picture(60, 50));
-  read_damaged_copies(qv::tok::JPEG, file(), "FATAL_JPEG_READ");
+  read_damaged_copies(qv::tok::JPEG, file());
   ASSERT_TRUE(has_program("cjpeg"));
   write_ppm(path("in.ppm"), 60, 50, make_picture(60, 50).rgb());
   ASSERT_EQ(std::system(("cjpeg -progressive " + path("in.ppm") + " > " + file()).c_str()), 0);
-  read_damaged_copies(qv::tok::JPEG, file(), "FATAL_JPEG_READ");
+  read_damaged_copies(qv::tok::JPEG, file());
 }
 
 }  // namespace

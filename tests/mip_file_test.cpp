@@ -14,6 +14,12 @@ class MipFileTest : public TextureImageTest {
 
   MipFileTest() {
     write_targa(path("a.tga"), 512, 300, [](int x, int y) { return speckle(x / 20, y); });
+    make_older(path("a.tga"));
+  }
+
+  static void make_older(const std::string &file) {
+    std::filesystem::last_write_time(
+        file, std::filesystem::last_write_time(file) - std::chrono::hours(1));
   }
 
   /// Loads the image in a scene of its own, so that it looks for its files anew.
@@ -30,8 +36,6 @@ class MipFileTest : public TextureImageTest {
     const TextureImageRef picture = load();
     compute_mipmap(*picture, 7);  // a file needs them all
     options.save_mipmaps = false;
-    std::filesystem::last_write_time(
-        path("a.tga"), std::filesystem::last_write_time(path("a.mip")) - std::chrono::hours(1));
     return texels(*picture);
   }
   static std::vector<Texel> texels(const TextureImage &picture) {
@@ -65,6 +69,24 @@ TEST_F(MipFileTest, IsNotUsedWhenItIsOldOrOfAnotherAlpha) {
   EXPECT_EQ(load({.type = tok::TYPE6})->lowest_level, 9);
   std::filesystem::last_write_time(path("a.tga"), std::filesystem::last_write_time(path("a.mip")));
   EXPECT_EQ(load()->lowest_level, 9);
+}
+
+TEST_F(MipFileTest, StandsForOneFileOfItsNameOnly) {
+  const std::vector<Texel> saved = save(false);
+  std::filesystem::create_directory(path("other"));
+  const std::string other = path("other/a.tga");
+  write_targa(other, 512, 300, [](int, int) { return std::array{9, 9, 9}; });
+  make_older(other);
+  const TextureImageRef picture = image(other);
+  ASSERT_TRUE(load_texture_image(*picture));
+  EXPECT_EQ(texel(*picture, 3, 3)[0], 9);
+  EXPECT_EQ(reports(), "ERR_MIP_ORIG");
+
+  Bytes older_version = read_file(path("a.mip"));
+  older_version[8] = older_version[9] = 0;
+  write_file(path("a.mip"), older_version);
+  EXPECT_TRUE(texels(*load()) == saved);
+  EXPECT_EQ(reports(), "");
 }
 
 TEST_F(MipFileTest, FallsBackToTheImageWhenItIsDamaged) {

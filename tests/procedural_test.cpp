@@ -123,6 +123,42 @@ TEST(Patterns, BumpsFollowTheirPrimitive) {
   EXPECT_NEAR(followed.y, expected.y, 1e-3);
 }
 
+TEST(Patterns, BumpsAreAsStrongInAnySize) {
+  const PatternParams params = params_of(tok::BUMP);
+  const QdVector point = {0.3f, 0.4f, 0.6f};
+  const QdVector expected = sample(params, point).normal;
+  for (const float size : {0.1f, 10.0f}) {
+    QdMatrix to_primitive = kIdentity;
+    make_scale_matrix(to_primitive, {1 / size, 1 / size, 1 / size}, false);
+    const PatternSpaces spaces = {
+        .world_to_eye = kIdentity, .eye_to_world = kIdentity, .eye_to_primitive = &to_primitive};
+    const QdVector normal = sample(params, point * size, spaces).normal;
+    EXPECT_NEAR(normal.x, expected.x, 1e-3) << size;
+    EXPECT_NEAR(normal.y, expected.y, 1e-3) << size;
+  }
+}
+
+// Rounding moves the points of a face to and fro across the border that it lies on.
+TEST(Patterns, FacesOnBordersLieInOneCell) {
+  for (const Code code :
+       {Code(tok::RGB), Code(tok::HSV), Code(tok::YIQ), Code(pattern::checker),
+        Code(pattern::floor2), Code(pattern::parquet), Code(pattern::hardwood),
+        Code(pattern::hardwood2), Code(pattern::transition), Code(pattern::clouds)}) {
+    const PatternParams params = params_of(code, {0, 0, 0, 0.05f});
+    for (const float border : {-1.0f, 0.0f, 1.0f}) {
+      for (float QdVector::*axis : {&QdVector::x, &QdVector::y, &QdVector::z}) {
+        QdVector below = {0.37f, 0.37f, 0.37f}, above = below;
+        below.*axis = border - 1e-6f;
+        above.*axis = border + 1e-6f;
+        const QvRgba a = sample(params, below).colour, b = sample(params, above).colour;
+        EXPECT_NEAR(a.r, b.r, 0.05f) << code << ' ' << border;
+        EXPECT_NEAR(a.g, b.g, 0.05f) << code << ' ' << border;
+        EXPECT_NEAR(a.b, b.b, 0.05f) << code << ' ' << border;
+      }
+    }
+  }
+}
+
 TEST(Patterns, LieWhereTheyArePlaced) {
   QdMatrix to_primitive = kIdentity, to_world = kIdentity;
   make_translate_matrix(to_primitive, {0.25f, 0, 0}, false);

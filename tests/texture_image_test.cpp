@@ -155,6 +155,15 @@ TEST_F(TextureImageTest, MakesPostageStamps) {
   EXPECT_EQ(colour(60, 5), (std::array{false, true}));
   EXPECT_EQ(colour(5, 60), (std::array{true, false}));
 
+  write_targa(path("small.tga"), 2, 1, [](int x, int) { return std::array{255 * x, 0, 0}; });
+  const TextureImageRef small = image(path("small.tga"));
+  ASSERT_TRUE(make_postage_stamp(*small));
+  const auto red = [&](int x, int y) {
+    return small->stamp->palette[3 * small->stamp->indices[64 * y + x]] > 200;
+  };
+  EXPECT_FALSE(red(0, 63) || red(31, 0));
+  EXPECT_TRUE(red(32, 0) && red(63, 63));
+
   const TextureImageRef missing = image("missing.tga");
   EXPECT_FALSE(make_postage_stamp(*missing));
   EXPECT_TRUE(missing->stamp->failed);

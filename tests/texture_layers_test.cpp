@@ -100,6 +100,21 @@ TEST_F(TextureLayersTest, PlacesTheImageAndKeepsToIt) {
   expect_colour(sample(0.45f, 0.1f).values.diffuse_colour, 1, 1, 1);
 }
 
+TEST_F(TextureLayersTest, AFilterForAllTexturesBringsItsPyramid) {
+  ImageMapping &mapping = g_scene->textures.find("grid")->mapping;
+  const auto red = [&] { return sample(0.3f, 0.5f, {}, 2).values.diffuse_colour.r; };
+  mapping.sampling = tok::EWA;
+  const float slow = red();
+  mapping.ewa_pyramid = true;
+  const float fast = red();
+  EXPECT_NE(fast, slow);
+  mapping = {.image = mapping.image};
+  g_scene->opt.filter_override = tok::EWA;
+  EXPECT_EQ(red(), slow);
+  g_scene->opt.ewa_pyramid = true;
+  EXPECT_EQ(red(), fast);
+}
+
 TEST_F(TextureLayersTest, ChangesOpacitiesAndCoefficients) {
   layer().colour.enabled = false;
   layer().face_opacity.enabled = layer().face_opacity.inverted = true;

@@ -68,8 +68,14 @@ TEST_F(TextureProjectionTest, RoundProjectionsGoOnAcrossTheirSeam) {
   check(sphere, {at_turn(0.4f), at_turn(0.6f), at_turn(0.5f)},  // the other side has no seam
         {{0.4f, 0.5f}, {0.6f, 0.5f}, {0.5f, 0.5f}});
 
+  // A vertex on the axis lies between the others.
+  const QvPoint pole = {1e-6f, 1, 0, 1};
+  check(sphere, {pole, at_turn(0.9f, 1), at_turn(0.05f, 1)}, {{0.975f, 1}});
+  check(sphere, {pole, at_turn(0.2f, 1), at_turn(0.3f, 1)}, {{0.25f, 1}});
+
   TextureProjection cylinder;
   cylinder.model = tok::CYLINDRICAL;
+  check(cylinder, {pole, at_turn(0.2f, 1), at_turn(0.3f, 1)}, {{0.25f, 1}});
   cylinder.v_length = 2;
   check(cylinder, {{1, 3, 0, 1}}, {{0, 1.5f}});
   check(cylinder, {at_turn(0.9f, 1), at_turn(0.1f, 2)}, {{0.9f, 0.5f}, {1.1f, 1}});

@@ -42,6 +42,18 @@ TEST_F(TextureTest, ImagesAreSharedAndGoWithTheirLastTexture) {
   EXPECT_EQ(reports(), "");
 }
 
+TEST_F(TextureTest, ImagesOfMapsAreFlushedAndTriedAgainToo) {
+  const TextureImageRef face = share_texture_image(path("face.tga"), tok::TARGA, {});
+  EXPECT_FALSE(load_texture_image(*face));
+  write_targa(path("face.tga"), 2, 2, speckle);
+  EXPECT_FALSE(load_texture_image(*face));
+  EXPECT_EQ(reports(), "ERR_FILE_OPEN_READ");
+  Qv_Render(CMDEND);
+  EXPECT_TRUE(load_texture_image(*face));
+  Qv_Flush(qk_images, CMDEND);
+  EXPECT_FALSE(face->loaded);
+}
+
 TEST_F(TextureTest, RefusedUpdatesChangeNothing) {
   const size_t count = g_scene->textures.size();
   EXPECT_FALSE(update_texture("new", {}, {}));

@@ -76,7 +76,7 @@ bool read_header(Args &args, const char *path_variable, QdImageLoadInfo &info) {
     return false;
   }
   const Code code = image_type_code(type);
-  image->reader = ImageReader::read_image_header(code, name, std::move(file), image->path);
+  image->reader = ImageReader::read_image_header(code, name, std::move(file), image->path, 1, true);
   if (!image->reader) return false;
 
   const ImageInfo &header = image->reader->info();

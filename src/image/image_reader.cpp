@@ -44,11 +44,14 @@ bool ImageReader::accept_size(const char *caller, int64_t width, int64_t height)
 
 std::unique_ptr<ImageReader> ImageReader::read_image_header(Code type, std::string_view name,
                                                             File file, const std::string &path,
-                                                            int frame) {
+                                                            int frame, bool damage_is_fatal) {
   const auto format = std::ranges::find(kFormats, type, &ReadableFormat::type);
   const bool known = format != std::end(kFormats);
   std::unique_ptr<ImageReader> reader = known ? format->make() : nullptr;
-  if (reader) reader->frame_ = frame;
+  if (reader) {
+    reader->frame_ = frame;
+    reader->damage_is_fatal_ = damage_is_fatal;
+  }
   if (!reader || !reader->open(std::move(file), path)) {
     report(Severity::error, "ERR_TXTR_FILE_DECODE", "ReadImageHeader()",
            known ? format->name : "unknown", name);

@@ -31,9 +31,11 @@ class ImageReader {
  public:
   /// Opens an image of a file type (tok::TARGA, TIFFIMG ...) from an open file, which it takes
   /// over. `name` is the image's name in reports. Null after a report. The image closes with the
-  /// reader. `frame` counts from 1 and chooses a picture of an animation (tok::FLIC).
+  /// reader. `frame` counts from 1 and chooses a picture of an animation (tok::FLIC). Only where
+  /// `damage_is_fatal` is a JPEG file that can't be decoded a fatal report.
   static std::unique_ptr<ImageReader> read_image_header(Code type, std::string_view name, File file,
-                                                        const std::string &path, int frame = 1);
+                                                        const std::string &path, int frame = 1,
+                                                        bool damage_is_fatal = false);
   virtual ~ImageReader() = default;
 
   const ImageInfo &info() const { return info_; }
@@ -54,6 +56,7 @@ class ImageReader {
   bool accept_size(const char *caller, int64_t width, int64_t height);
   int rows_read() const { return rows_read_; }
   int frame() const { return frame_; }
+  bool damage_is_fatal() const { return damage_is_fatal_; }
 
   ImageInfo info_;
 
@@ -62,6 +65,7 @@ class ImageReader {
   const char *description_ = nullptr;
   int rows_read_ = 0;
   int frame_ = 1;
+  bool damage_is_fatal_ = false;
 };
 
 std::unique_ptr<ImageReader> make_bmp_reader();

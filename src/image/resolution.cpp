@@ -31,10 +31,12 @@ SizeWish wish_of(const QvOutputDriver &driver) {
   return {driver.x_resolution, driver.y_resolution, driver.pixel_aspect};
 }
 
-SizeRules::SizeRules(const SceneOptions &options, const Camera::Settings &camera)
+SizeRules::SizeRules(const SceneOptions &options, const Camera::Settings &camera,
+                     const std::optional<Viewport> &area)
     : resolution_({options.resolution_x, options.resolution_y}),
       field_(has_fields(options) ? options.field : Code{tok::OFF}),
-      camera_(camera) {}
+      camera_(camera),
+      area_(area) {}
 
 SizeRules::SizeRules(int width, int height) : fixed_(true), resolution_({width, height}) {}
 
@@ -81,6 +83,22 @@ SizeRules::Size SizeRules::fit_form(Size output, ImageSize &image) const {
   }
 }
 
+/// Leaves the area's pixels, at least one in each direction.
+void SizeRules::cut_area(ImageSize &image) const {
+  const auto cut = [](float from, float to, int &length, int &before, int &behind) {
+    const auto whole = static_cast<float>(length);
+    const int left = std::clamp(static_cast<int>(std::lround((to - from) * whole)), 1, length);
+    const float first = (from + to) / 2 * whole - static_cast<float>(left) / 2;
+    before = std::clamp(static_cast<int>(std::lround(first)), 0, length - left);
+    behind = length - left - before;
+    length = left;
+  };
+  cut(area_->left, area_->right, image.width, image.left, image.right);
+  cut(area_->bottom, area_->top, image.frame_height, image.bottom, image.top);
+  image.requested_width = image.width;
+  image.requested_height = image.frame_height;
+}
+
 int SizeRules::field_height(int height) const {
   if (field_ == tok::LOWER) return (height + 1) / 2;
   if (field_ == tok::UPPER) return std::max(height / 2, 1);
@@ -103,7 +121,8 @@ ImageSize SizeRules::decide(const SizeWish &wish) const {
   image.requested_height = output.y;
   image.width = fitted.x;
   image.frame_height = fitted.y;
-  image.height = field_height(fitted.y);
+  if (area_) cut_area(image);
+  image.height = field_height(image.frame_height);
   return image;
 }
 

@@ -13,6 +13,12 @@ struct ImageSize {
   int requested_width = 0, requested_height = 0;  ///< before the camera's form was applied
   float pixel_aspect = 1;
   float x_scale = 1, y_scale = 1;  ///< the camera's window grows by them to fill the image
+
+  /// For an area of a larger picture: the pixels of that one on each side.
+  int left = 0, bottom = 0, right = 0, top = 0;
+  int whole_width() const { return left + width + right; }
+  int whole_height() const { return bottom + frame_height + top; }
+  bool is_area() const { return left || bottom || right || top; }
 };
 
 /// What a device would like. Values below 1 are no wish.
@@ -26,7 +32,9 @@ SizeWish wish_of(const QvOutputDriver &driver);
 /// What decides about the size of an image.
 class SizeRules {
  public:
-  SizeRules(const SceneOptions &options, const Camera::Settings &camera);
+  /// With an area, the image is that part of what it would be otherwise, in whole pixels.
+  SizeRules(const SceneOptions &options, const Camera::Settings &camera,
+            const std::optional<Viewport> &area = {});
   /// An image that has that size, whatever the scene and the device say.
   SizeRules(int width, int height);
   /// For the current scene and its active camera.
@@ -41,12 +49,14 @@ class SizeRules {
   };
   Size choose_resolution(const SizeWish &wish) const;
   Size fit_form(Size output, ImageSize &image) const;
+  void cut_area(ImageSize &image) const;
   int field_height(int height) const;
 
   bool fixed_ = false;
   Size resolution_;        ///< of the options, or fixed
   Code field_ = tok::OFF;  ///< of the image that is put out
   Camera::Settings camera_;
+  std::optional<Viewport> area_;
 };
 
 /// Tells the size in the record that hosts and output drivers see.

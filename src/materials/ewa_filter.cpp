@@ -8,6 +8,7 @@
 #include "core/output.h"
 #include "core/report.h"
 #include "materials/textures.h"
+#include "scene/scene.h"
 
 namespace qv {
 namespace {
@@ -359,7 +360,12 @@ EwaFilter::EwaFilter(const ImageMapping &mapping, const ImagePlacement &placemen
       radius_(g_settings.support / 2),
       uses_pyramid_(mapping.ewa_pyramid),
       most_eccentric_(mapping.ewa_clamp),
-      weights_(g_settings.weights()) {}
+      weights_(g_settings.weights()) {
+  const SceneOptions &options = g_scene->opt;
+  if (options.filter_override != tok::EWA || !options.ewa_pyramid) return;
+  uses_pyramid_ = true;
+  most_eccentric_ = options.ewa_clamp;
+}
 
 VECTORISED void EwaFilter::filter(const TextureSampler &sampler, const TextureFootprint &footprint,
                                   const Mask &active, LaneColour &out, Mask &done) const {

@@ -120,7 +120,7 @@ VECTORISED void clouds(const Pattern &p, PatternSamples &samples) {
     return;
   }
   // Projected along the height: a flat sky that runs to the horizon.
-  const Lanes divisor = height != 0 ? height : lanes(scale);
+  const Lanes divisor = magnitude(height) > kBorder ? height : lanes(scale);
   set_shade(samples, p.params.colour1, 0.5f * turbulence(p, point * (1 / divisor)) + 0.5f);
 }
 

@@ -27,6 +27,14 @@ LANE_FUNCTION Lanes fraction(Lanes x) {
   return x - round_down(x);
 }
 
+/// Cells begin a little below their borders, so that a face on a border lies in one cell.
+constexpr float kBorder = 0.001f;
+
+/// The place in a cell of width 1.
+LANE_FUNCTION Lanes cell_fraction(Lanes x) {
+  return at_least(x - round_down(x + kBorder), 0);
+}
+
 /// NaN gives 0.
 LANE_FUNCTION Lanes unit_range(Lanes x) {
   return at_most(at_least(x, 0), 1);

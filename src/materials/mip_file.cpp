@@ -32,6 +32,7 @@ struct Header {
   int width = 0, height = 0, channels = 0;
   int edge = 0, top_level = 0;
   bool packed = false;
+  uint16_t source_mark = 0;  ///< 0 in files of older versions
 
   bool is_sound() const {
     return top_level < kMipLevels && edge == 1 << top_level && channels >= 1 && channels <= 4 &&
@@ -52,9 +53,10 @@ std::optional<Header> read_header(ByteReader &file, const TextureImage &image) {
   }
   const bool swapped = magic == kSwappedMagic;
   const auto word = [&] { return swapped ? file.u16_be() : file.u16(); };
-  file.skip(8);  // versions, byte order, a reserved word
+  file.skip(6);  // versions and byte order
 
   Header header;
+  header.source_mark = word();
   header.type = image_type_from_file_code(word());
   header.name.resize(std::min<size_t>(word(), kMaxName + 1));
   for (char &c : header.name) c = static_cast<char>(file.byte());
@@ -136,7 +138,7 @@ bool read_levels(ByteReader &file, TextureImage &image, bool packed) {
 void write_header(ByteWriter &file, const TextureImage &image, bool packed) {
   const std::string name = base_name(image);
   const auto real = [&](float x) { file.u32(std::bit_cast<uint32_t>(x)); };
-  for (const uint16_t word : {kMagic, uint16_t{1}, uint16_t{1}, uint16_t{0}, uint16_t{0}}) {
+  for (const uint16_t word : {kMagic, uint16_t{1}, uint16_t{1}, uint16_t{0}, image.source_mark}) {
     file.u16(word);
   }
   file.u16(image_type_to_file_code(image.type));
@@ -175,6 +177,18 @@ void write_levels(ByteWriter &file, const TextureImage &image, bool packed) {
 
 }  // namespace
 
+uint16_t source_mark(const std::string &path) {
+  std::error_code error;
+  const std::filesystem::path file = std::filesystem::weakly_canonical(path, error);
+  const std::string facts =
+      file.string() + '\n' + std::to_string(std::filesystem::file_size(path, error)) + '\n' +
+      std::to_string(std::filesystem::last_write_time(path, error).time_since_epoch().count());
+  uint32_t hash = 2166136261;  // FNV-1a
+  for (const char c : facts) hash = (hash ^ static_cast<uint8_t>(c)) * 16777619;
+  const auto mark = static_cast<uint16_t>(hash >> 16 ^ hash);
+  return mark ? mark : 1;
+}
+
 std::string find_mip_file(const TextureImage &image) {
   std::string path;
   const File file = open_file(base_name(image) + ".mip", "rb", false, "QX_SEARCHPATH_MAPS", &path);
@@ -188,6 +202,7 @@ bool adopt_mip_header(TextureImage &image) {
   image.width = header->width;
   image.height = header->height;
   image.file_channels = header->channels;
+  image.source_mark = header->source_mark;
   return true;
 }
 
@@ -196,6 +211,11 @@ bool read_mip_file(TextureImage &image, const std::string &image_path) {
   if (!file || (!image_path.empty() && !is_newer(*image.cache_path, image_path))) return false;
   const std::optional<Header> header = read_header(*file, image);
   if (!header) return false;
+  if (header->source_mark != 0 && header->source_mark != image.source_mark) {
+    report(Severity::warning, "ERR_MIP_ORIG", running_command(), *image.cache_path,
+           image.file_name);
+    return false;
+  }
   if (header->width != image.width || header->height != image.height ||
       header->channels != image.channels) {
     report(Severity::warning, "ERR_MIP_REZ", running_command(), *image.cache_path, image.file_name);

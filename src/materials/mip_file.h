@@ -7,6 +7,9 @@
 
 namespace qv {
 
+/// Tells apart the image files that a MIP-map file's name could stand for: by path, size and date.
+uint16_t source_mark(const std::string &path);
+
 /// The path of the file that belongs to an image; empty when there is none.
 std::string find_mip_file(const TextureImage &image);
 

@@ -120,7 +120,7 @@ VECTORISED void transition(const Pattern &p, PatternSamples &samples) {
                        : is_axis(3) ? samples.point.z
                                     : samples.point.y;
   Lanes t = (place - param[0]) / p.param(1, 1);
-  if (param[3] > 0) t = fraction(t);
+  if (param[3] > 0) t = cell_fraction(t);
   if (p.params.colour_map) {
     set_from_map(p, samples, t);
   } else {

@@ -149,14 +149,16 @@ LANE_FUNCTION void map_or_shade(const Pattern &pattern, PatternSamples &samples,
 
 // --- bumps --------------------------------------------------------------------------------------
 
-/// Adds a vector of the primitive's space to the normals.
+/// Adds a vector of the primitive's space to the normals, as long as it is there.
 LANE_FUNCTION void bend_normal(const Pattern &pattern, PatternSamples &samples, float amount,
                                LaneVector v) {
   if (pattern.eye_to_primitive) {
     const auto &m = pattern.eye_to_primitive->m;
-    v = {v.x * m[0][0] + v.y * m[0][1] + v.z * m[0][2],
-         v.x * m[1][0] + v.y * m[1][1] + v.z * m[1][2],
-         v.x * m[2][0] + v.y * m[2][1] + v.z * m[2][2]};
+    const LaneVector turned = {v.x * m[0][0] + v.y * m[0][1] + v.z * m[0][2],
+                               v.x * m[1][0] + v.y * m[1][1] + v.z * m[1][2],
+                               v.x * m[2][0] + v.y * m[2][1] + v.z * m[2][2]};
+    constexpr float kShortest = 1e-30f;
+    v = turned * square_root(dot(v, v) / at_least(dot(turned, turned), kShortest));
   }
   const LaneVector bent = samples.normal + v * lanes(amount);
   const Lanes squared = dot(bent, bent);

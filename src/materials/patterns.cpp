@@ -35,7 +35,7 @@ QdColor model_colour(Code model, float a, float b, float c) {
 
 void colour_model(const Pattern &pattern, PatternSamples &samples) {
   const LaneVector &p = samples.point;
-  const Lanes a = fraction(p.x), b = fraction(p.y), c = fraction(p.z);
+  const Lanes a = cell_fraction(p.x), b = cell_fraction(p.y), c = cell_fraction(p.z);
   const Code model = pattern.params.code;
   for (int i = 0; i < kLanes; ++i) {
     const QdColor colour = convert_colour(model, model_colour(model, a[i], b[i], c[i]));

@@ -306,24 +306,28 @@ VECTORISED void SphereMap::sample(const PixelCorners &directions, const Mask &ac
   std::array<Lanes, 4> u, v;
   for (int i = 0; i < 4; ++i) {
     u[i] = longitude(directions[i]);
-    v[i] = at_most((directions[i].y + 1) * 0.5f, kLast);
+    v[i] = at_most(at_least((directions[i].y + 1) * 0.5f, 0), kLast);
   }
   close_seam(u);
-  for (int i = 0; i < 4; ++i) {
-    u[i] = (u[i] - map_->u_offset) * map_->u_scale;
-    v[i] = (v[i] - map_->v_offset) * map_->v_scale;
-  }
   const CornerRange across(u), up(v);
+  const Lanes longitude = across.mean >= 1 ? across.mean - 1 : across.mean;
+  const Lanes place_u = (longitude - map_->u_offset) * map_->u_scale;
+  const Lanes place_v = (up.mean - map_->v_offset) * map_->v_scale;
   covered = active;
-  if (!image_.wrap_u) covered &= (across.mean >= 0) & (across.mean < 1);
-  if (!image_.wrap_v) covered &= (up.mean >= 0) & (up.mean < 1);
+  if (!image_.wrap_u) covered &= (place_u >= 0) & (place_u < 1);
+  if (!image_.wrap_v) covered &= (place_v >= 0) & (place_v < 1);
   if (!any(covered)) return;
-  sample_texture_image(image_, across.mean, up.mean, greater(across.size, up.size), covered, out);
+  const Lanes size =
+      greater(across.size * std::abs(map_->u_scale), up.size * std::abs(map_->v_scale));
+  sample_texture_image(image_, place_u, place_v, size, covered, out);
 }
 
 ReflectionMaps::ReflectionMaps(const Surface &surface, const QdMatrix &eye_to_world,
-                               const Automatic &automatic)
-    : surface_(surface), eye_to_world_(eye_to_world), eye_to_sphere_(eye_to_world) {
+                               bool perspective, const Automatic &automatic)
+    : surface_(surface),
+      perspective_(perspective),
+      eye_to_world_(eye_to_world),
+      eye_to_sphere_(eye_to_world) {
   constexpr float kLeast = 1e-6f;
   if (const auto &map = surface.cubical_map; map && map->enabled && map->reflection > kLeast) {
     const CubeMap::Faces *faces = map->automatic ? automatic.cube : &map->faces;
@@ -349,9 +353,11 @@ VECTORISED void ReflectionMaps::add(const SampleLanes &samples, const SurfaceSpr
     PixelCorners directions;
     for (int i = 0; i < 4; ++i) {
       const Lanes x = lanes(kCorners[i][0]), y = lanes(kCorners[i][1]);
-      directions[i] =
-          mirrored(samples.point + spread.point_dx * x + spread.point_dy * y,
-                   samples.normal + spread.normal_dx * x + spread.normal_dy * y, samples.normal);
+      const LaneVector ray = perspective_
+                                 ? samples.point + spread.point_dx * x + spread.point_dy * y
+                                 : lanes(QdVector{0, 0, 1});
+      directions[i] = mirrored(ray, samples.normal + spread.normal_dx * x + spread.normal_dy * y,
+                               samples.normal);
     }
     const auto turn_all = [&](const QdMatrix &matrix) __attribute__((always_inline)) {
       PixelCorners result;

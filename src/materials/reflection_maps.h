@@ -63,7 +63,8 @@ class ReflectionMaps {
     const ImageMapping *mirror = nullptr;
   };
 
-  ReflectionMaps(const Surface &surface, const QdMatrix &eye_to_world, const Automatic &automatic);
+  ReflectionMaps(const Surface &surface, const QdMatrix &eye_to_world, bool perspective,
+                 const Automatic &automatic);
 
   bool empty() const { return !cube_ && !sphere_ && !mirror_; }
 
@@ -73,6 +74,7 @@ class ReflectionMaps {
 
  private:
   const Surface &surface_;
+  const bool perspective_;
   const QdMatrix eye_to_world_;
   QdMatrix eye_to_sphere_;
   std::optional<CubeMap> cube_;

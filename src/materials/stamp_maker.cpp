@@ -19,9 +19,9 @@ constexpr int kColours = 256;
 /// The pixels of a stamp, the bottom row first.
 using StampPixels = std::array<std::array<QdColor, kSize>, kSize>;
 
-/// The pixel that a place of the stamp shows. A small image repeats its last one.
+/// The pixel that a place of the stamp shows.
 int source_pixel(int place, int size, int steps_end) {
-  return size < kSize ? std::min(place, size - 1) : place * steps_end / kSize;
+  return place * (size < kSize ? size : steps_end) / kSize;
 }
 
 QdColor pixel_of(const PixelRow &row, int channels, int x) {

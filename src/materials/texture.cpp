@@ -38,15 +38,15 @@ void drop_other_kind(TextureSettings &settings, bool names_pattern) {
   }
 }
 
-/// Calls a function for the image of the named texture, or of all.
+/// Calls a function for the image of the named texture, or for all, those of surfaces' maps too.
 void for_images(const char *name, void (*act)(TextureImage &)) {
   if (name) {
     const Texture *texture = find_texture(name);
     if (texture && texture->mapping.image) act(*texture->mapping.image);
     return;
   }
-  for (const Texture &texture : g_scene->textures) {
-    if (texture.mapping.image) act(*texture.mapping.image);
+  for (const std::weak_ptr<TextureImage> &shared : g_scene->texture_images) {
+    if (const TextureImageRef image = shared.lock()) act(*image);
   }
 }
 
@@ -94,9 +94,11 @@ void unload_texture_images(const char *name) {
 }
 
 void free_postage_stamps() {
-  for (const std::weak_ptr<TextureImage> &shared : g_scene->texture_images) {
-    if (const TextureImageRef image = shared.lock()) image->stamp.reset();
-  }
+  for_images(nullptr, [](TextureImage &image) { image.stamp.reset(); });
+}
+
+void retry_failed_images() {
+  for_images(nullptr, [](TextureImage &image) { image.load_failed = false; });
 }
 
 }  // namespace qv

@@ -117,6 +117,7 @@ bool read_header(TextureImage &image, ImageSource &source) {
       image.width = source.info().width;
       image.height = source.info().height;
       image.file_channels = source.info().channels;
+      image.source_mark = source_mark(source.path());
   }
   const int side = std::max(image.width, image.height);
   if (side > kMaxTextureSide) {

@@ -1,5 +1,6 @@
 #include "materials/texture_projection.h"
 
+#include "core/memory.h"
 #include "core/report.h"
 
 namespace qv {
@@ -68,6 +69,20 @@ void unwrap_seam(std::span<QdVector> uv) {
       u += shift;
     }
   }
+}
+
+/// A vertex on the axis has no u, which is NaN then. It takes the mean of the others.
+void complete_turns(std::span<QdVector> uv) {
+  vec<QdVector> others;
+  for (const QdVector &value : uv) {
+    if (!std::isnan(value.x)) others.push_back(value);
+  }
+  unwrap_seam(others);
+  float sum = 0;
+  for (const QdVector &value : others) sum += value.x;
+  const float mean = others.empty() ? 0 : sum / static_cast<float>(others.size());
+  auto other = others.begin();
+  for (QdVector &value : uv) value.x = std::isnan(value.x) ? mean : (other++)->x;
 }
 
 // --- polygons that a plane sees edge-on ----------------------------------------------------------
@@ -181,10 +196,8 @@ TextureProjector::Projected TextureProjector::on_sphere(const Axes &axes, const 
   QdVector direction = place;
   Projected result = {0, 0.5f, {}, {}};
   if (vector_normalize_length(direction) >= 0) {
-    const float height = std::clamp(dot(direction, axes.v), -1.0f, 1.0f);
-    result.v = 1 - std::acos(height) * kPerHalfTurn;
-    const bool is_pole = result.v > 0.99999f || result.v < 0.00001f;
-    if (!is_pole) result.u = turn(direction, axes.u, axes.w);
+    result.u = turn(direction, axes.u, axes.w);
+    result.v = 1 - std::acos(std::clamp(dot(direction, axes.v), -1.0f, 1.0f)) * kPerHalfTurn;
   }
   result.tangent_u = direction_or(cross(axes.v, direction), axes.u);
   result.tangent_v = cross(direction, result.tangent_u);
@@ -199,9 +212,12 @@ TextureProjector::Projected TextureProjector::on_cylinder(const Axes &axes, cons
 void TextureProjector::project(QvPipePoly &poly, bool tangents) const {
   const std::span<QdVector> uv(poly.texcoords, poly.num_vertices);
   const Axes axes = model_ == tok::BOX ? box_face(poly) : axes_;
+  const auto place_of = [&](size_t i) {
+    return xyz(transform_point(poly.vertices[i], to_space_)) - axes.origin;
+  };
   const auto place_all = [&](auto project) {
     for (size_t i = 0; i < uv.size(); ++i) {
-      const QdVector place = xyz(transform_point(poly.vertices[i], to_space_)) - axes.origin;
+      const QdVector place = place_of(i);
       const Projected projected = project(axes, place);
       uv[i].x = projected.u;
       uv[i].y = projected.v;
@@ -211,13 +227,32 @@ void TextureProjector::project(QvPipePoly &poly, bool tangents) const {
       poly.tangents_v[i] = vector_to_point(transform_vector(projected.tangent_v, to_space_));
     }
   };
+  const auto go_round = [&] {
+    const auto squared_radius = [&](size_t i) {
+      const QdVector place = place_of(i);
+      const float x = dot(place, axes.u), z = dot(place, axes.w);
+      return x * x + z * z;
+    };
+    float least = INFINITY, most = 0;
+    for (size_t i = 0; i < uv.size(); ++i) {
+      const float squared = squared_radius(i);
+      least = std::min(least, squared);
+      most = std::max(most, squared);
+    }
+    constexpr float kOnAxis = 1e-8f;  // in parts of the farthest vertex's
+    if (least > kOnAxis * most) return unwrap_seam(uv);
+    for (size_t i = 0; i < uv.size(); ++i) {
+      if (squared_radius(i) <= kOnAxis * most) uv[i].x = NAN;
+    }
+    complete_turns(uv);
+  };
   // The functions are told apart by their types, so that each loop has its own inside.
   if (model_ == tok::SPHERICAL) {
     place_all([](auto &...p) { return on_sphere(p...); });
-    unwrap_seam(uv);
+    go_round();
   } else if (model_ == tok::CYLINDRICAL) {
     place_all([](auto &...p) { return on_cylinder(p...); });
-    unwrap_seam(uv);
+    go_round();
   } else {
     place_all([](auto &...p) { return on_plane(p...); });
     widen_flat(uv);

@@ -34,6 +34,9 @@ void free_texture_mipmaps(const char *name);
 void unload_texture_images(const char *name);
 void free_postage_stamps();
 
+/// Lets the next use of an image that could not be loaded try again. Each picture begins with it.
+void retry_failed_images();
+
 /// Chooses the kernel of the elliptical filter, BOX to MITCHELL. Up to four values: its support in
 /// pixels, and its parameters.
 void change_ewa_filter(Code kernel, std::span<const float> values);

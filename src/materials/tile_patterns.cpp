@@ -32,8 +32,8 @@ VECTORISED void diamond_floor(const Pattern &p, PatternSamples &samples) {
 VECTORISED void woven_floor(const Pattern &p, PatternSamples &samples) {
   // A 1 is the second colour.
   static constexpr uint8_t kRows[6] = {0b110001, 0b111000, 0b101011, 0b001110, 0b000111, 0b011101};
-  const Mask i = whole(at_most(6 * fraction(samples.point.x), 5));
-  const Mask j = whole(at_most(6 * fraction(samples.point.z), 5));
+  const Mask i = whole(at_most(6 * cell_fraction(samples.point.x) + kBorder, 5));
+  const Mask j = whole(at_most(6 * cell_fraction(samples.point.z) + kBorder, 5));
   Mask second;
   for (int lane = 0; lane < kLanes; ++lane) second[lane] = -(kRows[j[lane]] >> i[lane] & 1);
   choose(p, samples, second);
@@ -63,10 +63,9 @@ struct CheckerCells {
   Mask x, y, z;
 
   LANE_FUNCTION explicit CheckerCells(const LaneVector &point) {
-    constexpr float kBias = 0.001f;  // keeps faces that lie on a border in one colour
-    x = cell_number(point.x + kBias);
-    y = cell_number(point.y + kBias);
-    z = cell_number(point.z + kBias);
+    x = cell_number(point.x + kBorder);
+    y = cell_number(point.y + kBorder);
+    z = cell_number(point.z + kBorder);
   }
 };
 
@@ -120,6 +119,11 @@ VECTORISED void grid(const Pattern &p, PatternSamples &samples) {
 
 // --- wooden floors ------------------------------------------------------------------------------
 
+/// Gaps begin behind the border: a face that lies on it is of wood.
+LANE_FUNCTION Mask is_gap(Lanes x, const auto &width) {
+  return fraction(x - kBorder) < width;
+}
+
 LANE_FUNCTION void paint_gaps(PatternSamples &samples, const Mask &gap, float red) {
   const Lanes none = {};
   samples.colour.r = gap ? lanes(red) : samples.colour.r;
@@ -131,9 +135,9 @@ LANE_FUNCTION void paint_gaps(PatternSamples &samples, const Mask &gap, float re
 VECTORISED void parquet(const Pattern &p, PatternSamples &samples) {
   const auto &[x, y, z] = samples.point;
   const float width = p.param(0, 0.02f);
-  const Mask gap = (fraction(x) < width) | (fraction(z) < width);
+  const Mask gap = is_gap(x, width) | is_gap(z, width);
   // Towards zero: the blocks on both sides of an axis have the same grain. Floors keep their looks.
-  const Mask block = whole(x) + whole(z);
+  const Mask block = whole(x + kBorder) + whole(z + kBorder);
   const Mask turned = is_odd(block);
   const Lanes shift = to_float(block);
   const Lanes u = turned ? z : x, v = turned ? x : z;
@@ -150,14 +154,14 @@ struct Planks {
   LANE_FUNCTION Planks(const LaneVector &point, float gap_width) {
     constexpr int kRange = 511;
     constexpr float kPerLength = 0.2f;
-    const Mask row = whole(point.x);
+    const Mask row = whole(point.x + kBorder);
     const Lanes shift = 5 * jitter(row >= 0 ? row % kRange : kRange - -row % kRange);
     const Lanes along = (point.z - shift) * kPerLength;
-    const Mask signed_plank = whole(along);
+    const Mask signed_plank = whole(along + kBorder);
     const Mask plank = signed_plank < 0 ? -signed_plank : signed_plank;
     if (gap_width > 0) {
       const Lanes end = 0.2f * gap_width * (1 + 0.5f * jitter(plank % kRange));
-      gap = (fraction(point.x) < gap_width) | (fraction(along) < 2 * end);
+      gap = is_gap(point.x, gap_width) | is_gap(along, 2 * end);
     }
     const Mask turned = is_odd(row + plank);
     const Lanes i = to_float(row), k = to_float(plank);

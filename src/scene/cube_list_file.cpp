@@ -19,6 +19,14 @@ std::string lower_file_name(std::string_view path) {
   return std::string(path.substr(0, base)) + string_to_lower(path.substr(base));
 }
 
+/// An image that the search for textures doesn't find is taken from the folder of its list.
+std::string image_path(const std::string &name, const std::string &list) {
+  if (name.empty() || open_file(name, "rb", false, "QX_SEARCHPATH_TEXTURES")) return name;
+  std::string path;
+  const std::string beside = list.substr(0, list.find_last_of('/') + 1) + name;
+  return open_file(beside, "rb", false, nullptr, &path) ? path : name;
+}
+
 struct FaceLine {
   int face;
   std::string image;  ///< may be empty
@@ -69,7 +77,7 @@ void load_cube_list(CubeMapSettings &map, std::string_view file_name) {
       }
       has_image = true;
     }
-    attach_texture_image(map.faces[parsed->face], parsed->image, type);
+    attach_texture_image(map.faces[parsed->face], image_path(parsed->image, path), type);
   }
 }
 

@@ -61,9 +61,10 @@ struct TextureImage {
   int file_channels = 0;
   int channels = 0;  ///< with an alpha that was made from the colours: 1 to 4
   int top_level = kMipLevels - 1;
+  uint16_t source_mark = 0;  ///< of the file, for its MIP-map file
 
   bool loaded = false;
-  bool load_failed = false;  ///< stays until the image is unloaded
+  bool load_failed = false;  ///< stays until the next picture
   bool mip_failed = false;   ///< stays until the levels are freed
   int lowest_level = kMipLevels - 1;
 

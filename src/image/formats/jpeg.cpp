@@ -38,7 +38,8 @@ class JpegCodec : public Codec {
   JpegCodec(const JpegCodec &) = delete;
   JpegCodec &operator=(const JpegCodec &) = delete;
 
-  File file;  ///< that an image is read from
+  File file;                     ///< that an image is read from
+  bool failure_is_fatal = true;  ///< else it is for the caller to report
 
   void close() {
     jpeg_destroy(reinterpret_cast<j_common_ptr>(this));
@@ -78,6 +79,7 @@ class JpegCodec : public Codec {
 
   void fail() {
     close();
+    if (!failure_is_fatal) return;
     // A fatal report closes the output devices, and this object with them.
     const auto message = std::to_array(errors_.failure);
     if constexpr (std::is_same_v<Codec, jpeg_compress_struct>) {
@@ -187,6 +189,7 @@ bool JpegReader::open(File file, const std::string &) {
     return false;
   }
   codec_.file = std::move(file);
+  codec_.failure_is_fatal = damage_is_fatal();
   const bool has_header = codec_.call([this] {
     jpeg_create_decompress(&codec_);
     jpeg_stdio_src(&codec_, codec_.file.get());
