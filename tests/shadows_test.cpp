@@ -166,6 +166,95 @@ TEST_F(ShadowsTest, BlocksStandOnTheirShadows) {
   }
 }
 
+TEST_F(ShadowsTest, AreTheSameInScenesOfAnySize) {
+  Instance &ball = place("ball", "ball", {});
+  Instance &floor = *g_scene->instances.find("floor");
+  Camera::Settings &camera = g_scene->active_camera->settings;
+  const auto scaled = [](float scale, float height) {
+    return QdMatrix{{{scale, 0, 0, 0}, {0, scale, 0, 0}, {0, 0, scale, 0}, {0, height, 0, 1}}};
+  };
+  const struct {
+    QdToken model;
+    QdVector from;
+    int16_t dropoff;
+  } lights[] = {{qk_direction, {-1, 1, 0}, 1},
+                {qk_point, {-6, 9, 0}, 1},
+                {qk_point, {-60, 63, 0}, 1},
+                {qk_spot, {-6, 9, 0}, 1},
+                {qk_spot, {-6, 9, 0}, 0}};
+  for (const float scale : {0.001f, 0.01f, 1.0f, 1e5f}) {
+    camera.look_from = {0, 50 * scale, 0};
+    camera.window_width = camera.window_height = 2 * kHalfWorld * scale;
+    camera.hither = scale;
+    camera.yon = 100 * scale;
+    ball.matrix = scaled(scale, 3 * scale);
+    for (const float floor_width : {1.0f, 1000.0f}) {
+      floor.matrix = scaled(scale * floor_width, 0);
+      for (const auto &[model, from, dropoff] : lights) {
+        // Without a cone, it doesn't matter where a spot light is aimed.
+        const QdVector target = dropoff == 0 ? from + QdVector{-1, 0, 0} : QdVector{};
+        const QdVector place = model == qk_direction ? from : from * scale;
+        Light &lamp = shine("lamp", model, place, target * scale);
+        lamp.settings.dropoff = dropoff;
+        lamp.settings.distance = 1e9f;
+        render();
+        const auto which = &from - &lights[0].from;
+        EXPECT_TRUE(is_dark(3, 0)) << scale << " " << floor_width << " " << which;
+        for (const auto &[x, z] :
+             {std::pair{3.0f, 1.8f}, {3.0f, -1.8f}, {5.5f, 0.0f}, {-2.0f, 0.0f}}) {
+          EXPECT_GT(brightness(x, z), 0.2f)
+              << scale << " " << floor_width << " " << which << " " << x;
+        }
+        Qv_Remove(qk_light, "lamp", CMDEND);
+      }
+    }
+  }
+  EXPECT_EQ(reports(), "");
+}
+
+TEST_F(ShadowsTest, NoLightFallsBetweenTwoThatThrowThem) {
+  // The sheet's shadow covers the block, whose own edges must not show in it.
+  define_object("sheet", [] {
+    Qv_Primitive(qk_rectangle, qk_width, by(6.0f), CMDSEP, qk_length, by(6.0f), CMDEND);
+  });
+  place("sheet", "sheet", {-6, 9, 0});
+  place("block", "block", {0, 2, 0});
+  shine("sun", qk_direction, {-1, 1, 0});
+  render();
+  for (float x = -0.95f; x < 5; x += 0.1f) {
+    for (float z = -0.95f; z < 1; z += 0.1f) EXPECT_TRUE(is_dark(x, z)) << x << " " << z;
+  }
+}
+
+TEST_F(ShadowsTest, ExtrudedThingsThrowThemWhole) {
+  define_object("sheet", [] {
+    Qv_Primitive(qk_rectangle, qk_width, by(2.0f), CMDSEP, qk_length, by(2.0f), CMDEND);
+  });
+  Surface &thick = g_scene->surfaces.add("thick");
+  RenderModel::Extrude &extrude = thick.render_model.emplace().extrude;
+  extrude.enabled = extrude.front_face = extrude.side_faces = extrude.back_face = true;
+  extrude.depth = 4;
+  place("sheet", "sheet", {0, 5, 0}).surface = &thick;
+  g_scene->instances.find("floor")->casts_shadows = false;
+  shine("sun", qk_direction, {-1, 1, 0});
+  render();
+  EXPECT_TRUE(is_dark(1.5f, 0));
+  EXPECT_TRUE(is_dark(5.5f, 0));
+}
+
+TEST_F(ShadowsTest, CatchersShowThemInTheConeOnly) {
+  Qv_Surface("catcher", qk_shadowcatcher, qk_enabled, qk_on, CMDEND);
+  g_scene->surfaces.add("glow").luminous = 1;
+  place("stage", "below", {0, -1, 0}).surface = g_scene->surfaces.find("glow");
+  g_scene->instances.find("floor")->surface = g_scene->surfaces.find("catcher");
+  place("block", "block", {0, 2, 0});
+  shine("lamp", qk_spot, {-9, 9, 0}, {3, 0, 0});
+  Qv_Light("lamp", qk_cutoff, by(5.0f), CMDEND);
+  render();
+  EXPECT_LT(brightness(3, 0), 0.5f);
+  EXPECT_EQ(brightness(7, 0), 1);
+}
+
 TEST_F(ShadowsTest, EdgesAreAsSoftAsTheSettingsSay) {
   place("block", "block", {0, 2, 0});
   shine("sun", qk_direction, {-2, 2, 0});
@@ -185,9 +274,11 @@ TEST_F(ShadowsTest, EdgesAreAsSoftAsTheSettingsSay) {
 
 TEST_F(ShadowsTest, SoftEdgesHaveNoSteps) {
   place("ball", "ball", {0, 3, 0});
-  // The point light's shadow lies across the border of two faces of its map.
+  place("ball", "other", {0, 3, 6});  // a map that shows more has softer edges
   for (const auto &[model, from] :
-       {std::pair{qk_point, QdVector{-6, 9, 0}}, std::pair{qk_direction, QdVector{-1, 1, 0}}}) {
+       {std::pair{qk_direction, QdVector{-1, 1, 0}}, std::pair{qk_point, QdVector{-6, 9, 0}}}) {
+    // With things all around, the lamp's map has six faces. The shadow lies across a border.
+    if (model == qk_point) place("ball", "behind", {-20, 20, 0});
     Light &light = shine("lamp", model, from);
     light.shadow_maps.front().use_global_values = false;
     light.shadow_maps.front().params.res_factor = 12;
@@ -294,9 +385,21 @@ TEST_F(ShadowsTest, MapsFromFilesGiveTheSamePicture) {
   EXPECT_EQ(render(), made);
   EXPECT_EQ(reports(), "");
 
-  // Damaged files are refused, and the light then throws no shadow.
+  // What throws none any more leaves none in the file either.
+  Instance &ball = *g_scene->instances.find("ball");
   std::ifstream stream(file, std::ios::binary);
   const std::string whole((std::istreambuf_iterator<char>(stream)), {});
+  g_answer = 0;
+  ball.hidden = true;
+  render();
+  EXPECT_FALSE(is_dark(2, -0.3f));
+  Qv_Flush(qk_shadowmaps, CMDEND);
+  g_answer = 1;
+  render();
+  EXPECT_FALSE(is_dark(2, -0.3f));
+  ball.hidden = false;
+
+  // Damaged files are refused, and the light then throws no shadow.
   std::string foreign = whole;
   foreign[0] = 'x';
   std::string too_wide = whole;
@@ -340,6 +443,23 @@ TEST_F(ShadowsTest, TheHostIsAskedOnce) {
   g_answer = 0;
   render();
   EXPECT_TRUE(is_dark(3, 0));
+}
+
+TEST_F(ShadowsTest, MapsAreMadeInSilenceWhenTheHostWantsIt) {
+  place("ball", "ball", {0, 2, 0});
+  for (const QdToken model : {qk_point, qk_spot, qk_direction}) {
+    shine("lamp", model, {-5, 7, 1});
+    for (const bool quiet : {false, true}) {
+      g_scene->quiet = quiet;
+      take_reports();
+      render();
+      const auto tells = std::ranges::any_of(take_reports(), [](const Reported &report) {
+        return report.label.starts_with("ERR_SM_GEN");
+      });
+      EXPECT_NE(tells, quiet);
+    }
+    Qv_Remove(qk_light, "lamp", CMDEND);
+  }
 }
 
 TEST_F(ShadowsTest, AfterAnAbortTheNextPictureIsRight) {

@@ -16,7 +16,7 @@ constexpr float kLevel = 1e-5f;
 
 /// True for a light that reaches the whole polygon.
 bool FakeShadows::reaches(const LightSettings &light) const {
-  if (light.model != tok::LIGHT_SPOT || light.dropoff <= 0) return true;
+  if (!light.has_cone()) return true;
   QdVector axis = light.shine_at - light.shine_from;
   vector_normalize_length(axis);
   return std::ranges::all_of(caster_, [&](const QvPoint &p) {
@@ -25,22 +25,26 @@ bool FakeShadows::reaches(const LightSettings &light) const {
   });
 }
 
-/// Fills shadow_ with the polygon's image on the plane across an axis. False when the light shines
-/// along the plane. `side` tells which side of the plane is lit.
+/// Fills shadow_ with the polygon's image on the plane across an axis. False when there is none:
+/// the light shines along the plane, a lamp stands no higher over it than the whole polygon, or the
+/// polygon lies behind the plane. `side` tells which side of the plane is lit.
 bool FakeShadows::project(const LightSettings &light, int axis, float plane, float &side) {
   const QdVector source = light.shine_from;
   const bool parallel = light.model == tok::LIGHT_DIRECTION;
   side = component(source, axis) - (parallel ? 0 : plane);
+  const float sign = side > 0 ? 1.0f : -1.0f;
+  bool before = false;
   shadow_.clear();
   for (const QvPoint &p : caster_) {
-    const QdVector caster = xyz(p), ray = parallel ? source : caster - source;
-    const float rise = component(ray, axis);
-    if (std::abs(rise) < kLevel) return false;
-    QdVector shadow = caster + ray * ((plane - component(caster, axis)) / rise);
+    const QdVector caster = xyz(p), way_to_light = parallel ? source : source - caster;
+    const float rise = component(way_to_light, axis), height = component(caster, axis) - plane;
+    if (rise * sign < kLevel) return false;
+    before |= height * sign >= 0;
+    QdVector shadow = caster - way_to_light * (height / rise);
     component(shadow, axis) = plane;
     shadow_.push_back(vector_to_point(shadow));
   }
-  return true;
+  return before;
 }
 
 void FakeShadows::cast(Pipeline &pipeline, const QvPipePoly &poly,

@@ -3,27 +3,17 @@
 #include <algorithm>
 #include <cmath>
 
-#include "render/camera_manipulation.h"
 #include "render/clip.h"
 #include "render/pass_lights.h"
-#include "scene/shadow_map.h"
+#include "render/shadow_map.h"
 
 namespace qv {
 namespace {
 
 using Settings = Camera::Settings;
 
-Settings shadow_camera(Code projection, const QdVector &from, const QdVector &at,
-                       const QdVector &up, float window) {
-  Settings camera;
-  camera.projection = projection;
-  camera.look_from = from;
-  camera.look_at = at;
-  camera.look_up = up;
-  camera.window_width = camera.window_height = window;
-  camera.window_distance = 1;
-  return camera;
-}
+/// Of the six faces, at the distance 1: a little more than 90 degrees, so that they overlap.
+constexpr float kFaceWindow = 2.0351181f;
 
 /// The matrix of what the light is attached to.
 QdMatrix carrier_matrix(const Light &light) {
@@ -31,8 +21,16 @@ QdMatrix carrier_matrix(const Light &light) {
   if (light.attached_instance) node_world_matrix(*light.attached_instance, Follow::path, carrier);
   return carrier;
 }
-QdMatrix light_to_world(const Light &light) {
-  return matrix_multiply(light.matrix, carrier_matrix(light));
+
+QdVector to_world(const Light &light, const QdVector &point) {
+  return transform_position(point, matrix_multiply(light.matrix, carrier_matrix(light)));
+}
+
+LightSource source_of(const Light &light) {
+  if (light.settings.model == tok::LIGHT_DIRECTION) {
+    return {true, world_light_direction(light, carrier_matrix(light))};
+  }
+  return {false, to_world(light, light.settings.shine_from)};
 }
 
 View view_of(const Settings &camera) {
@@ -41,86 +39,216 @@ View view_of(const Settings &camera) {
   return view;
 }
 
-/// A vector across a direction: as the axis gives it, or another one when that is parallel.
-QdVector direction_across(const QdVector &direction) {
-  QdVector across = cross(direction, {0, 0, 1});
-  if (vector_normalize_length(across) >= 0) return across;
-  across = cross(direction, {1, 0, 0});
-  vector_normalize_length(across);
-  return across;
+void look_at(Settings &camera, const QdVector &point) {
+  QdVector ahead = point - camera.look_from;
+  vector_normalize_length(ahead);
+  camera.look_at = point;
+  camera.look_up = cross(ahead, std::abs(ahead.z) < 0.99f ? QdVector{0, 0, 1} : QdVector{1, 0, 0});
+}
+
+BoundingBox box_around(std::span<const BoxCorners> boxes) {
+  BoundingBox all = {boxes[0][0], boxes[0][0]};
+  for (const BoxCorners &box : boxes) {
+    for (const QdVector &corner : box) all.include(corner);
+  }
+  return all;
+}
+
+/// What a camera sees of boxes. x and y are places in its window, z is the depth: not above 0 when
+/// a lamp's camera can't see it all.
+BoundingBox seen_box(const View &view, bool parallel, std::span<const BoxCorners> boxes) {
+  std::optional<BoundingBox> all;
+  for (const BoxCorners &box : boxes) {
+    for (const QdVector &corner : box) {
+      const QdVector eye = transform_position(corner, view.world_to_eye);
+      if (!parallel && !(eye.z > 0)) return {};
+      const float scale = parallel ? 1 : 1 / eye.z;
+      extend_box(all, {eye.x * scale, eye.y * scale, eye.z});
+    }
+  }
+  return *all;
+}
+
+float length(const QdVector &v) {
+  return std::hypot(v.x, v.y, v.z);
 }
 
 }  // namespace
 
-Settings spot_shadow_camera(const Light &light) {
-  constexpr double kRadians = 0.017453292519943295;
-  const QdMatrix to_world = light_to_world(light);
-  const QdVector from = transform_position(light.settings.shine_from, to_world);
-  const QdVector at = transform_position(light.settings.shine_at, to_world);
-  QdVector direction = at - from;
-  vector_normalize_length(direction);
-  const double cutoff = light.settings.cutoff < 90 ? light.settings.cutoff : 89;
-  const auto window = static_cast<float>(2 * std::tan(cutoff * kRadians));
-  return shadow_camera(tok::PERSPECTIVE, from, at, direction_across(direction), window);
+ShadowCameras::ShadowCameras(const Light &light, const ShadowScene &scene,
+                             const ShadowMapSettings &settings, int size)
+    : light_(light),
+      source_(source_of(light)),
+      casters_(scene.casters(source_, settings.bias0)),
+      size_(size) {
+  const auto pixels = static_cast<float>(size);
+  const float border = shadow_radius(settings, size) + 2;
+  margin_ = pixels / (pixels - 2 * std::min(border, pixels / 4));
+  if (casters_.empty()) return;
+  camera_.window_distance = 1;
+  if (source_.parallel) {
+    stand_before_scene(scene);
+  } else {
+    stand_at_lamp(scene);
+    // Edges are as soft as pixels are large. So a map that is to be soft shows more of the scene.
+    const float softness = std::clamp((settings.res_factor - 1) / 8, 0.0f, 1.0f);
+    Settings all = camera_;
+    const float window = frame(all, scene.boxes()) ? all.window_width : kFaceWindow;
+    least_window_ = std::max(softness * std::min(window, cone_window()), 1e-6f);
+  }
 }
 
-std::optional<Settings> point_shadow_camera(const Light &light, int face,
-                                            const BoundingBox &casters) {
-  // A little more than 90 degrees, so that the faces overlap.
-  constexpr float kWindow = 2.0351181f;
+/// The width of what a lamp shines on, as far as one picture should show it.
+float ShadowCameras::cone_window() const {
+  constexpr float kRadians = 0.0174532925f;
+  if (!light_.settings.has_cone()) return kFaceWindow;
+  return 2 * std::tan(std::min(light_.settings.cutoff, 89.0f) * kRadians);
+}
+
+/// Just before the first thing that throws a shadow, where depths are most exact.
+void ShadowCameras::stand_before_scene(const ShadowScene &scene) {
+  const BoundingBox box = box_around(casters_);
+  const QdVector middle = (box.minimum + box.maximum) * 0.5f, &direction = source_.place;
+  const float size = std::max(length(box.maximum - box.minimum), kSmallestCameraValue);
+  float nearest = -size, farthest = size;
+  for (const BoxCorners &corners : casters_) {
+    for (const QdVector &p : corners) nearest = std::max(nearest, dot(p - middle, direction));
+  }
+  for (const BoxCorners &corners : scene.boxes()) {
+    for (const QdVector &p : corners) farthest = std::max(farthest, dot(middle - p, direction));
+  }
+  const float gap = 0.01f * size;
+  camera_.projection = tok::ORTHOGRAPHIC;
+  camera_.look_from = middle + direction * (nearest + gap);
+  look_at(camera_, camera_.look_from - direction * (1 + size + length(camera_.look_from)));
+  camera_.hither = 0;
+  camera_.yon = nearest + farthest + 2 * gap;
+}
+
+void ShadowCameras::stand_at_lamp(const ShadowScene &scene) {
+  constexpr float kNearest = 1e-5f;  // of the distance to the farthest thing
+  float farthest = 0;
+  for (const BoxCorners &corners : scene.boxes()) {
+    for (const QdVector &p : corners) farthest = std::max(farthest, length(p - source_.place));
+  }
+  const BoundingBox box = box_around(casters_);
+  camera_.look_from = source_.place;
+  camera_.yon = 1.1f * farthest;
+  camera_.hither = kNearest * farthest;
+  look_at(camera_, (box.minimum + box.maximum) * 0.5f);
+}
+
+/// Turns a lamp's camera, or shifts another one, until boxes are in the middle of its window, and
+/// fits this to them. False when it can't see them all.
+bool ShadowCameras::frame(Settings &camera, std::span<const BoxCorners> boxes) const {
+  const bool parallel = source_.parallel;
+  for (int turns = parallel ? 1 : 2;; --turns) {
+    const View view = view_of(camera);
+    const BoundingBox seen = seen_box(view, parallel, boxes);
+    if (!parallel && !(seen.minimum.z > 0)) return false;
+    if (turns == 0) {
+      const QdVector &low = seen.minimum, &high = seen.maximum;
+      const float half = std::max({-low.x, high.x, -low.y, high.y});
+      camera.window_width = camera.window_height = std::max(2 * half * margin_, least_window_);
+      return true;
+    }
+    const QdVector middle = (seen.minimum + seen.maximum) * 0.5f;
+    if (parallel) {
+      const QdVector place = transform_position({middle.x, middle.y, 0}, view.eye_to_world);
+      camera.look_at = camera.look_at + (place - camera.look_from);
+      camera.look_from = place;
+    } else {
+      const float depth = middle.z;
+      look_at(camera,
+              transform_position({middle.x * depth, middle.y * depth, depth}, view.eye_to_world));
+    }
+  }
+}
+
+std::optional<Settings> ShadowCameras::single() const {
+  // Wider cones would be too coarse in the middle.
+  constexpr float kWidest = 2 * kFaceWindow;
+  const float cone = cone_window();
+  Settings camera = camera_;
+  const bool fits = frame(camera, casters_);
+  if (source_.parallel || (fits && camera.window_width <= std::min(cone, kWidest))) return camera;
+  if (!light_.settings.has_cone() || cone > kWidest) return {};
+  camera = camera_;
+  look_at(camera, to_world(light_, light_.settings.shine_at));
+  camera.window_width = camera.window_height = cone;
+  return camera;
+}
+
+/// The part of a camera's picture with things that may be too small to show in it.
+PixelArea ShadowCameras::small_casters(const Settings &camera) const {
+  constexpr float kSmall = 1 / 8.0f;  // of the picture
+  const View view = view_of(camera);
+  const auto size = static_cast<float>(size_);
+  PixelArea area;
+  for (const BoxCorners &box : casters_) {
+    const BoundingBox seen = seen_box(view, source_.parallel, {&box, 1});
+    if (!source_.parallel && !(seen.minimum.z > 0)) continue;
+    const float window = camera.window_width * (source_.parallel ? 1 : seen.minimum.z);
+    if (length(edges_of(box)[1]) > kSmall * window) continue;  // poles are small too
+    const auto pixel = [&](float place) {
+      return static_cast<int>(std::clamp((place / camera.window_width + 0.5f) * size, -1.0f, size));
+    };
+    const int left = pixel(seen.minimum.x), right = pixel(seen.maximum.x);
+    const int low = pixel(seen.minimum.y), high = pixel(seen.maximum.y);
+    if (right < 0 || left >= size_ || high < 0 || low >= size_) continue;
+    area.include(std::max(left, 0), std::max(low, 0));
+    area.include(std::min(right, size_ - 1), std::min(high, size_ - 1));
+  }
+  return area;
+}
+
+std::optional<Settings> ShadowCameras::closer(const Settings &camera,
+                                              const PixelArea &shadows) const {
+  constexpr float kWorthwhile = 0.8f;
+  PixelArea area = small_casters(camera);
+  if (!shadows.empty()) {
+    area.include(shadows.left, shadows.low);
+    area.include(shadows.right, shadows.high);
+  }
+  if (area.empty()) return {};
+  const View view = view_of(camera);
+  const float depth = source_.parallel ? 1 : length(camera.look_at - camera.look_from);
+  const auto corner = [&](int x, int y) {
+    const auto place = [&](int pixel) {
+      const float share = static_cast<float>(pixel) / static_cast<float>(size_) - 0.5f;
+      return share * camera.window_width * depth;
+    };
+    return transform_position({place(x), place(y), depth}, view.eye_to_world);
+  };
+  const QdVector corners[] = {corner(area.left, area.low), corner(area.right + 1, area.low),
+                              corner(area.left, area.high + 1),
+                              corner(area.right + 1, area.high + 1)};
+  BoxCorners box;
+  for (size_t i = 0; i < box.size(); ++i) box[i] = corners[i % 4];
+  Settings fitted = camera;
+  if (!frame(fitted, {&box, 1})) return {};
+  if (fitted.window_width > kWorthwhile * camera.window_width) return {};
+  return fitted;
+}
+
+std::optional<Settings> ShadowCameras::face(int number) const {
   constexpr struct {
     QdVector ahead, up;
   } kFaces[] = {{{1, 0, 0}, {0, 1, 0}},   {{-1, 0, 0}, {0, 1, 0}}, {{0, 1, 0}, {0, 0, 1}},
                 {{0, -1, 0}, {0, 0, -1}}, {{0, 0, 1}, {0, 1, 0}},  {{0, 0, -1}, {0, 1, 0}}};
-  const auto &[ahead, up] = kFaces[face];
-  const QdVector from = transform_position(light.settings.shine_from, light_to_world(light));
-  const Settings camera = shadow_camera(tok::PERSPECTIVE, from, from + ahead * 100, up, kWindow);
+  const auto &[ahead, up] = kFaces[number];
+  Settings camera = camera_;
+  camera.look_at = camera.look_from + ahead * (1 + length(camera.look_from));
+  camera.look_up = up;
+  camera.window_width = camera.window_height = kFaceWindow;
   ViewVolume volume;
-  volume.set_window(true, 1, kWindow, kWindow, 1e-5f, camera.yon);
-  if (volume.place_of(casters, view_of(camera).world_to_eye) == Inside::outside) return {};
+  volume.set_window(camera, {});
+  const View view = view_of(camera);
+  const bool is_empty = std::ranges::all_of(casters_, [&](const BoxCorners &box) {
+    return volume.place_of(box_around({&box, 1}), view.world_to_eye) == Inside::outside;
+  });
+  if (is_empty) return {};
   return camera;
-}
-
-Settings directional_shadow_camera(const Light &light, const BoundingBox &casters) {
-  constexpr float kSteep = 0.92f;
-  const QdVector direction = world_light_direction(light, carrier_matrix(light));
-  const QdVector up = direction.y > kSteep    ? QdVector{0, 0, -1}
-                      : direction.y < -kSteep ? QdVector{0, 0, 1}
-                                              : QdVector{0, 1, 0};
-  const QdVector centre = (casters.minimum + casters.maximum) * 0.5f;
-  Settings camera = shadow_camera(tok::ORTHOGRAPHIC, centre + direction, centre, up, 1);
-  const BoundingBox seen = transform_box(casters, view_of(camera).world_to_eye);
-
-  // The box's centre is in the middle of what is seen.
-  const QdVector size = seen.maximum - seen.minimum;
-  const float distance = std::max(1.2f * size.z, 1.0f);
-  camera.look_from = centre + direction * distance;
-  camera.window_width = camera.window_height =
-      std::max({1.1f * size.x, 1.1f * size.y, kSmallestCameraValue});
-  return camera;
-}
-
-std::optional<Settings> fitted_shadow_camera(const Settings &camera, const ShadowMapImage &image) {
-  constexpr int kBorder = 4;  // pixels
-  const int width = image.width, height = image.height, margin = width / 20;
-  const int left = std::max(image.min_x - kBorder, 0), low = std::max(image.min_y - kBorder, 0);
-  const int right = std::min(image.max_x + kBorder, width - 1);
-  const int high = std::min(image.max_y + kBorder, height - 1);
-  if (left <= margin && low <= margin && right >= width - margin && high >= height - margin) {
-    return {};
-  }
-  const auto share = [](float pixels, int size) { return pixels / static_cast<float>(size); };
-  const float middle_x = 0.5f * static_cast<float>(left + right + 1);
-  const float middle_y = 0.5f * static_cast<float>(low + high + 1);
-  const float window = camera.window_width;
-  Settings fitted = camera;
-  dolly_camera(
-      fitted, tok::BOTH,
-      {window * (share(middle_x, width) - 0.5f), window * (share(middle_y, height) - 0.5f), 0});
-  const float part = std::max(share(static_cast<float>(right - left + 1 + 2 * kBorder), width),
-                              share(static_cast<float>(high - low + 1 + 2 * kBorder), height));
-  fitted.window_width = fitted.window_height = window * std::min(part, 1.0f);
-  return fitted;
 }
 
 }  // namespace qv

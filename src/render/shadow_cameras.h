@@ -2,25 +2,52 @@
 #pragma once
 
 #include <optional>
+#include <span>
 
+#include "render/shadow_scene.h"
 #include "render/view.h"
 #include "scene/light.h"
+#include "scene/shadow_map_image.h"
 
 namespace qv {
 
-/// Sees the whole cone of a spot light.
-Camera::Settings spot_shadow_camera(const Light &light);
+/// The cameras of one shadow map.
+class ShadowCameras {
+ public:
+  /// For a map of those settings, with pictures `size` pixels wide and high.
+  ShadowCameras(const Light &light, const ShadowScene &scene, const ShadowMapSettings &settings,
+                int size);
 
-/// One of the six views of a point light: +x -x +y -y +z -z. None when the box is not in it.
-std::optional<Camera::Settings> point_shadow_camera(const Light &light, int face,
-                                                    const BoundingBox &casters);
+  /// False when nothing throws a shadow.
+  bool any_casters() const { return !casters_.empty(); }
 
-/// Sees a box along a directional light.
-Camera::Settings directional_shadow_camera(const Light &light, const BoundingBox &casters);
+  /// Sees all that throws shadows, or a spot light's cone. None when one picture can't, as for a
+  /// lamp in the middle of a room.
+  std::optional<Camera::Settings> single() const;
 
-/// The same camera, closer around the part of its image that holds depths. None when it fits
-/// already.
-std::optional<Camera::Settings> fitted_shadow_camera(const Camera::Settings &camera,
-                                                     const ShadowMapImage &image);
+  /// The same camera, closer around where its picture shows shadows, and around what may be too
+  /// small to show there. None when it is close enough.
+  std::optional<Camera::Settings> closer(const Camera::Settings &camera,
+                                         const PixelArea &shadows) const;
+
+  /// One of the six views around a lamp: +x -x +y -y +z -z. None when nothing in it throws a
+  /// shadow.
+  std::optional<Camera::Settings> face(int number) const;
+
+ private:
+  void stand_before_scene(const ShadowScene &scene);
+  void stand_at_lamp(const ShadowScene &scene);
+  float cone_window() const;
+  bool frame(Camera::Settings &camera, std::span<const BoxCorners> boxes) const;
+  PixelArea small_casters(const Camera::Settings &camera) const;
+
+  const Light &light_;
+  const LightSource source_;
+  const std::vector<BoxCorners> casters_;
+  const int size_;
+  float margin_;  ///< by which a window is larger than what it shows
+  float least_window_ = kSmallestCameraValue;
+  Camera::Settings camera_;  ///< stands right, and looks at the middle of what throws shadows
+};
 
 }  // namespace qv

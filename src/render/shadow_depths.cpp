@@ -1,10 +1,14 @@
-// The method that makes a face of a shadow map. For each pixel it keeps the depth half-way between
-// the nearest surface that casts shadows and the nearest one behind it that can receive them. So
+// The method that makes a face of a shadow map. For each pixel it keeps a depth between the nearest
+// surface that casts shadows and the nearest one behind it that can receive them: half-way, but no
+// farther behind the first than the points around a pixel that are compared with it may lie. So
 // neither is mistaken for the other when the map is looked up.
+#include <cmath>
+
 #include "core/library.h"
 #include "core/report.h"
 #include "render/methods.h"
 #include "render/scanline/method.h"
+#include "render/shadow_map.h"
 #include "scene/shadow_map.h"
 
 namespace qv {
@@ -23,7 +27,9 @@ struct Columns {
 /// Eight columns of a row. The struct's own alignment holds in a vec, that of Lanes does not.
 struct alignas(2 * sizeof(Lanes)) ColumnGroup {
   Lanes nearest;  ///< of the surfaces that cast shadows
+  Lanes limit;    ///< how far behind it a depth may be kept
   Lanes behind;   ///< the nearest behind that one which receives them
+  Lanes last;     ///< the farthest of those
 };
 
 /// How an image lies on a span, on one row.
@@ -76,8 +82,14 @@ class ShadowDepths : public ScanlineMethod {
       : ScanlineMethod(pass, pass.size.width, pass.size.height),
         image_(pass.size.width, pass.size.height),
         stride_(image_.tiles_across * Image::kTileWidth),
-        row_(stride_ / kLanes),
-        band_(static_cast<size_t>(stride_) * Image::kTileHeight, Image::kNoDepth) {}
+        radius_(shadow_radius(settings(pass), pass.size.width)),
+        bias_(settings(pass).bias0),
+        pixel_(pass.camera.settings.window_width /
+               ((pass.view.perspective ? pass.view.window_distance : 1) *
+                static_cast<float>(pass.size.width))),
+        row_(stride_ / kLanes) {
+    begin_band();
+  }
 
   /// A map that is not finished has no images at all.
   ~ShadowDepths() override {
@@ -85,6 +97,11 @@ class ShadowDepths : public ScanlineMethod {
   }
 
  private:
+  static const ShadowMapSettings &settings(const RenderPass &pass) {
+    const ShadowMap *map = pass.request.shadow.map;
+    return map ? settings_in_force(*map) : pass.options.shadowmap;
+  }
+
   void draw_image() override {
     const int height = pass_.size.height;
     for (int row = height - 1; row >= 0; --row) {
@@ -94,7 +111,8 @@ class ShadowDepths : public ScanlineMethod {
       if (check_user_interrupt(height - row, height)) {
         report(Severity::fatal, "FATAL_USER_ABORT", "Zprocess_last_line()");
       }
-      keep_band(row / Image::kTileHeight);
+      end_band();
+      if (row > 0) begin_band();
     }
     finish_image();
   }
@@ -104,15 +122,30 @@ class ShadowDepths : public ScanlineMethod {
   LANE_FUNCTION void cover(const ScanSpan &span, float height, const Take &take) const;
   LANE_FUNCTION Mask opaque_parts(const ScanSpan &span, const TextureLayers &textures, float height,
                                   Lanes x, Lanes z, const Mask &covered) const;
-  void keep_band(int tile_row);
-  void remove_isolated_depths();
+  LANE_FUNCTION Lanes bias(const Lanes &z) const;
+  LANE_FUNCTION Lanes limit(const ScanSpan &span, const Lanes &z) const;
+
+  /// The rows of one row of tiles. Where nothing lies in the shadow of a surface, the depth is
+  /// negative.
+  struct Band {
+    vec<float> depths;
+    std::vector<bool> has_shadows;  ///< tile by tile; empty for none
+  };
+  void note_shadows(int row, int column, const Mask &shadows) const;
+  void begin_band();
+  void end_band();
+  void find_shadows(Band &band) const;
+  void keep_band(int number);
   void finish_image();
 
   Image image_;
-  const int stride_;  ///< of the band's rows
+  const int stride_;    ///< of the bands' rows
+  const float radius_;  ///< in pixels, of what is compared with a depth
+  const float bias_;
+  const float pixel_;  ///< its size, with perspective at the depth 1
   vec<ColumnGroup> row_;
-  vec<float> band_;  ///< the rows of one row of tiles
-  bool band_used_ = false, finished_ = false;
+  std::vector<Band> bands_;  ///< from the top
+  bool band_has_shadows_ = false, finished_ = false;
 };
 
 /// Hands the span's depths to `take`, a group of columns at a time.
@@ -153,10 +186,28 @@ Mask ShadowDepths::opaque_parts(const ScanSpan &span, const TextureLayers &textu
   return samples.values.face_opacity > 0;
 }
 
+/// By how much the lookup will shift a depth away from the light, at least.
+Lanes ShadowDepths::bias(const Lanes &z) const {
+  const float most = kMostBias * pixel_ * static_cast<float>(image_.width);
+  return at_most(pass_.view.perspective ? most * z : lanes(most), bias_);
+}
+
+/// How far behind a surface a depth has to lie: as far as the points around a pixel, when they are
+/// on the surface too or on what it bends into. The lookup's bias covers a part of that.
+Lanes ShadowDepths::limit(const ScanSpan &span, const Lanes &z) const {
+  constexpr float kFlat = 3;
+  const ScanPolygon &polygon = spans_.polygon(span);
+  const auto slope =
+      static_cast<float>(std::abs(polygon.depth_per_column) + std::abs(polygon.depth_per_row));
+  const Lanes scale = pass_.view.perspective ? z : lanes(1);
+  return at_least((radius_ + 1) * scale * (slope * scale + kFlat * pixel_) - bias(z), 0);
+}
+
 VECTORISED void ShadowDepths::draw_row(int row, std::span<const ScanSpan> spans) {
   if (spans.empty()) return;
   const float height = static_cast<float>(row) + 0.5f;
-  for (ColumnGroup &group : row_) group = {lanes(Image::kNoDepth), lanes(Image::kNoDepth)};
+  const Lanes none = lanes(Image::kNoDepth);
+  for (ColumnGroup &group : row_) group = {none, Lanes{}, none, Lanes{}};
 
   bool any_caster = false;
   for (const ScanSpan &span : spans) {
@@ -164,8 +215,10 @@ VECTORISED void ShadowDepths::draw_row(int row, std::span<const ScanSpan> spans)
     if (!material.place->instance->casts_shadows || material.surface->shadow_catcher) continue;
     any_caster = true;
     cover(span, height, [&](int i, const Mask &covered, const Lanes &z) {
-      Lanes &nearest = row_[i].nearest;
-      nearest = covered & (z < nearest) ? z : nearest;
+      ColumnGroup &group = row_[i];
+      const Mask is_nearer = covered & (z < group.nearest);
+      group.limit = is_nearer ? limit(span, z) : group.limit;
+      group.nearest = is_nearer ? z : group.nearest;
     });
   }
   if (!any_caster) return;
@@ -173,51 +226,111 @@ VECTORISED void ShadowDepths::draw_row(int row, std::span<const ScanSpan> spans)
   for (const ScanSpan &span : spans) {
     if (!spans_.material(spans_.polygon(span).material).place->instance->shadowed) continue;
     cover(span, height, [&](int i, const Mask &covered, const Lanes &z) {
-      auto &[nearest, behind] = row_[i];
-      const Mask is_next = (z > nearest + least_gap) & (z < behind);
-      behind = covered & is_next ? z : behind;
+      ColumnGroup &group = row_[i];
+      const Mask is_next = (z > group.nearest + least_gap) & (z < group.behind);
+      group.behind = covered & is_next ? z : group.behind;
+      group.last = covered & (z > group.last) ? z : group.last;
     });
   }
 
-  float *out = &band_[static_cast<size_t>(row % Image::kTileHeight) * stride_];
-  for (const auto &[nearest, behind] : row_) {
+  Band &band = bands_.back();
+  float *out = &band.depths[static_cast<size_t>(row % Image::kTileHeight) * stride_];
+  int column = 0;
+  for (const auto &[nearest, limit, behind, last] : row_) {
     const Mask both = behind < Image::kNoDepth;
-    const Lanes middle = both ? 0.5f * (nearest + behind) : lanes(Image::kNoDepth);
-    band_used_ |= any(both);
-    for (int lane = 0; lane < kLanes; ++lane) out[lane] = middle[lane];
+    const Lanes half = 0.5f * (behind - nearest);
+    const Lanes depth = nearest + (half < limit ? half : limit);
+    const Lanes kept = both ? depth : nearest < Image::kNoDepth ? -depth : none;
+    for (int lane = 0; lane < kLanes; ++lane) out[lane] = kept[lane];
+    if (any(both)) {
+      band_has_shadows_ = true;
+      note_shadows(row, column, both & (last - depth > bias(nearest)));
+    }
     out += kLanes;
+    column += kLanes;
   }
 }
 
-/// Single pixels are no shadows, but rounding where surfaces meet.
-void ShadowDepths::remove_isolated_depths() {
-  const auto is_empty = [&](int x, int y) {
-    return x < 0 || x >= stride_ || y < 0 || y >= Image::kTileHeight ||
-           band_[static_cast<size_t>(y) * stride_ + x] == Image::kNoDepth;
+/// Tells who wants to know it where there are shadows.
+void ShadowDepths::note_shadows(int row, int column, const Mask &shadows) const {
+  PixelArea *area = pass_.request.shadow.shadows;
+  if (!area) return;
+  for (int lane = 0; lane < kLanes; ++lane) {
+    if (shadows[lane]) area->include(column + lane, row);
+  }
+}
+
+void ShadowDepths::begin_band() {
+  const size_t pixels = static_cast<size_t>(stride_) * Image::kTileHeight;
+  bands_.push_back({vec<float>(pixels, Image::kNoDepth), {}});
+}
+
+void ShadowDepths::end_band() {
+  Band &band = bands_.back();
+  if (std::exchange(band_has_shadows_, false)) find_shadows(band);
+  // Kernels reach over from the next ones.
+  const int last = static_cast<int>(bands_.size()) - 1;
+  const int waiting = 1 + static_cast<int>(std::min(radius_, 1e6f)) / Image::kTileHeight;
+  if (last >= waiting) keep_band(last - waiting);
+  if (last < image_.tiles_down - 1) return;
+  for (int band = std::max(last - waiting + 1, 0); band <= last; ++band) keep_band(band);
+}
+
+/// Notes the tiles with shadows. Single pixels are none, but rounding where surfaces meet.
+void ShadowDepths::find_shadows(Band &band) const {
+  const auto depth = [&](int x, int y) -> float & {
+    return band.depths[static_cast<size_t>(y) * stride_ + x];
   };
+  const auto is_shadow = [&](int x, int y) {
+    return x >= 0 && x < stride_ && y >= 0 && y < Image::kTileHeight && depth(x, y) > 0 &&
+           depth(x, y) < Image::kNoDepth;
+  };
+  band.has_shadows.resize(image_.tiles_across);
   for (int y = 0; y < Image::kTileHeight; ++y) {
     for (int x = 0; x < stride_; ++x) {
-      if (!is_empty(x, y) && is_empty(x - 1, y) && is_empty(x + 1, y) && is_empty(x, y - 1) &&
-          is_empty(x, y + 1)) {
-        band_[static_cast<size_t>(y) * stride_ + x] = Image::kNoDepth;
+      if (!is_shadow(x, y)) continue;
+      if (is_shadow(x - 1, y) || is_shadow(x + 1, y) || is_shadow(x, y - 1) ||
+          is_shadow(x, y + 1)) {
+        band.has_shadows[x / Image::kTileWidth] = true;
+      } else {
+        depth(x, y) = -depth(x, y);
       }
     }
   }
 }
 
-void ShadowDepths::keep_band(int tile_row) {
-  if (!std::exchange(band_used_, false)) return;
-  remove_isolated_depths();
-  for (int tile = 0; tile < image_.tiles_across; ++tile) {
-    image_.set_tile(tile, tile_row, &band_[tile * Image::kTileWidth], stride_);
+/// Keeps the tiles that are looked up where a shadow is near, with all depths in them.
+void ShadowDepths::keep_band(int number) {
+  const int reach = static_cast<int>(std::min(radius_, 1e6f));
+  const int across = 1 + reach / Image::kTileWidth, down = 1 + reach / Image::kTileHeight;
+  const int last = static_cast<int>(bands_.size()) - 1;
+  std::vector<bool> is_near(image_.tiles_across);
+  for (int i = std::max(number - down, 0); i <= std::min(number + down, last); ++i) {
+    const std::vector<bool> &has_shadows = bands_[i].has_shadows;
+    for (int tile = 0; tile < static_cast<int>(has_shadows.size()); ++tile) {
+      if (!has_shadows[tile]) continue;
+      const int end = std::min(tile + across + 1, image_.tiles_across);
+      for (int near = std::max(tile - across, 0); near < end; ++near) is_near[near] = true;
+    }
   }
-  std::ranges::fill(band_, Image::kNoDepth);
+  vec<float> &depths = bands_[number].depths;
+  for (float &depth : depths) depth = std::abs(depth);
+  for (int tile = 0; tile < image_.tiles_across; ++tile) {
+    if (!is_near[tile]) continue;
+    image_.set_tile(tile, image_.tiles_down - 1 - number, &depths[tile * Image::kTileWidth],
+                    stride_);
+  }
+  depths = vec<float>();  // frees them
 }
 
 void ShadowDepths::finish_image() {
   finished_ = true;
-  const auto &[map, face] = pass_.request.shadow;
-  if (!map || image_.empty()) return;
+  const auto &[map, face, shadows] = pass_.request.shadow;
+  if (!map) return;
+  if (image_.empty()) {
+    map->faces[face].reset();
+    return;
+  }
   const View &view = pass_.view;
   image_.perspective = view.perspective;
   image_.world_to_light = view.world_to_eye;

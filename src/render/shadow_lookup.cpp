@@ -80,6 +80,11 @@ class LightShadows::Jitter {
   uint32_t place_;
 };
 
+float shadow_radius(const ShadowMapSettings &settings, int width) {
+  const auto scale = static_cast<float>(std::max(width / 256, 1));
+  return std::max(scale * settings.res_factor, settings.min_size / 2);
+}
+
 struct LightShadows::Answer {
   Lanes visible;
   Mask inside;  ///< the map knows all around the point
@@ -97,8 +102,7 @@ LightShadows::Face::Face(const Image &image, const ShadowMapSettings &settings, 
     to_pixels.m[row][3] = to_light.m[row][2];
   }
 
-  const auto scale = static_cast<float>(std::max(image.width / 256, 1));
-  radius = std::max(scale * settings.res_factor, settings.min_size / 2);
+  radius = shadow_radius(settings, image.width);
   const auto samples = static_cast<float>(settings.samples);
   const auto whole = [](float x) { return static_cast<int>(std::min(x, 1e4f) + 0.5f); };
   if (samples > 4 * radius * radius) {
@@ -115,12 +119,18 @@ LightShadows::Face::Face(const Image &image, const ShadowMapSettings &settings, 
     }
     if (radius < 0.0001f || *count < 1) *count = 1;
   }
+  constexpr float kNoBias = 1e-5f;
+  if (settings.bias0 > kNoBias && settings.bias1 > kNoBias) {
+    bias = settings.bias0;
+    bias_range = settings.bias1 - settings.bias0;
+  }
+  bias_scale = kMostBias * static_cast<float>(image.width) * divisor /
+               (std::abs(image.light_to_pixels.m[0][0]) * std::max(bias, kNoBias));
   column_width = 2 * radius / static_cast<float>(columns);
   row_height = 2 * radius / static_cast<float>(rows);
 }
 
 LightShadows::LightShadows(Light &light, const View &view, const SceneOptions &options) {
-  constexpr float kNoBias = 1e-5f;
   for (ShadowMap &map : light.shadow_maps) {
     if (!map.generated && !map.load_failed && !map.file_name.empty()) {
       map.load_failed = !read_shadow_images(map);
@@ -133,10 +143,6 @@ LightShadows::LightShadows(Light &light, const View &view, const SceneOptions &o
     }
     Map &ready = maps_.emplace_back();
     ready.attenuation = std::min(settings.ambient_attenuation, 1.0f);
-    if (settings.bias0 > kNoBias && settings.bias1 > kNoBias) {
-      ready.bias = settings.bias0;
-      ready.bias_range = settings.bias1 - settings.bias0;
-    }
     for (const auto &face : map.faces) {
       if (face && !face->empty()) ready.faces.emplace_back(*face, settings, view);
     }
@@ -151,8 +157,8 @@ LightShadows::LightShadows(Light &light, const View &view, const SceneOptions &o
 /// The share of the samples around points that lie before what throws shadows. `left` and `low` are
 /// where the samples begin. For points in the picture those beyond its border don't count, since
 /// shadows go on there: the next face of a point light's map shows them.
-Lanes LightShadows::lit_share(const Map &map, const Face &face, Lanes left, Lanes low, Lanes depth,
-                              Jitter jitter) {
+Lanes LightShadows::lit_share(const Face &face, Lanes left, Lanes low, Lanes depth,
+                              Lanes bias_scale, Jitter jitter) {
   const Image &image = *face.image;
   const auto is_in_picture = [&](const Mask &x, const Mask &y) {
     return (x >= 0) & (x < image.width) & (y >= 0) & (y < image.height);
@@ -169,8 +175,8 @@ Lanes LightShadows::lit_share(const Map &map, const Face &face, Lanes left, Lane
       const Mask py = clamped(y_place, image.min_y, image.max_y);
       const Mask is_known = (px == x_place) & (py == y_place);
       const Lanes stored = is_known ? image.depths(px, py) : lanes(Image::kNoDepth);
-      const Lanes bias = map.bias + (0.5f * jitter.next() + 0.5f) * map.bias_range;
-      shadowed -= stored + bias < depth;
+      const Lanes bias = face.bias + (0.5f * jitter.next() + 0.5f) * face.bias_range;
+      shadowed -= stored + bias_scale * bias < depth;
       counted -= is_in_picture(x_place, y_place);
     }
   }
@@ -179,9 +185,8 @@ Lanes LightShadows::lit_share(const Map &map, const Face &face, Lanes left, Lane
   return 1 - to_float(shadowed) / to_float(samples);
 }
 
-LightShadows::Answer LightShadows::look_up(const Map &map, const Face &face,
-                                           const LaneVector &points, const Mask &wanted) {
-  constexpr float kNearest = 0.01f;
+LightShadows::Answer LightShadows::look_up(const Face &face, const LaneVector &points,
+                                           const Mask &wanted) {
   constexpr int kNeighbours = 64;  // pixels between points that are tested together
   const Image &image = *face.image;
   const auto through = [&](int column) {
@@ -191,17 +196,19 @@ LightShadows::Answer LightShadows::look_up(const Map &map, const Face &face,
   };
   const Lanes depth = through(3);
   Answer answer = {lanes(1), Mask{}, Mask{}};
-  const Mask before_light = wanted & (depth >= kNearest);
-  if (!any(before_light)) return answer;
+  const Mask behind_some = wanted & (depth > image.min_depth);
+  if (!any(behind_some)) return answer;
 
-  const Lanes scale = image.perspective ? 1 / at_least(depth, kNearest) : lanes(1);
+  const Lanes bias_scale =
+      at_most(image.perspective ? face.bias_scale * depth : lanes(face.bias_scale), 1);
+  const Lanes scale = image.perspective ? 1 / at_least(depth, image.min_depth) : lanes(1);
   Lanes x = through(0) * scale, y = through(1) * scale;
   const float r = face.radius;
   const auto reaches = [&](Lanes place, int first, int last) {
     return (place + r > static_cast<float>(first - 1)) & (place - r < static_cast<float>(last + 1));
   };
   const Mask known =
-      before_light & reaches(x, image.min_x, image.max_x) & reaches(y, image.min_y, image.max_y);
+      behind_some & reaches(x, image.min_x, image.max_x) & reaches(y, image.min_y, image.max_y);
   if (!any(known)) return answer;
   // The others may lie too far away for whole numbers.
   x = known ? x : Lanes{};
@@ -217,10 +224,10 @@ LightShadows::Answer LightShadows::look_up(const Map &map, const Face &face,
   // Most points lie before or behind all depths around them. Mostly they are neighbours.
   Mask open = known;
   const auto decide = [&](const Mask &which, const Image::Range &around) {
-    const Mask dark =
-        which & answer.inside & (around.farthest + (map.bias + map.bias_range) < depth);
+    const Mask dark = which & answer.inside &
+                      (around.farthest + bias_scale * (face.bias + face.bias_range) < depth);
     answer.visible = dark ? Lanes{} : answer.visible;
-    open &= ~(dark | (which & (around.nearest + map.bias >= depth)));
+    open &= ~(dark | (which & (around.nearest + bias_scale * face.bias >= depth)));
   };
   const Window all = {known ? window.left : Mask{} + image.max_x, known ? window.right : Mask{},
                       known ? window.low : Mask{} + image.max_y, known ? window.high : Mask{}};
@@ -237,7 +244,7 @@ LightShadows::Answer LightShadows::look_up(const Map &map, const Face &face,
   }
   if (!any(open)) return answer;
 
-  const Lanes share = lit_share(map, face, x - r, y - r, depth, Jitter(points, open));
+  const Lanes share = lit_share(face, x - r, y - r, depth, bias_scale, Jitter(points, open));
   answer.visible = open ? share : answer.visible;
   return answer;
 }
@@ -248,7 +255,7 @@ VECTORISED void LightShadows::find(const LaneVector &points, const Mask &wanted,
   Mask open = wanted;
   for (const Map &map : maps_) {
     for (const Face &face : map.faces) {
-      const Answer answer = look_up(map, face, points, open);
+      const Answer answer = look_up(face, points, open);
       const Mask counts = answer.inside | (answer.partly & (answer.visible < visible));
       visible = counts ? answer.visible : visible;
       attenuation = counts ? lanes(map.attenuation) : attenuation;

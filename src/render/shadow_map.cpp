@@ -6,78 +6,95 @@
 #include "render/pass.h"
 #include "render/shadow_cameras.h"
 #include "scene/scene.h"
-#include "scene/walk.h"
 
 namespace qv {
 namespace {
 
 constexpr char kCaller[] = "Qv_Create_Shadowmap()";
 
-/// False when there is no picture.
-bool render_face(ShadowMap &map, int face, const Camera::Settings &camera) {
-  const ShadowMapSettings &settings = settings_in_force(map);
-  PassRequest request;
-  SceneOptions &options = request.options;
-  options.render_level = tok::SHADOWMAP;
-  options.display_mode = tok::USERDEFINED;
-  options.antialias = options.preview_mode = options.shadows = options.single_step = false;
-  options.field = tok::OFF;
-  if (settings.culling_override != tok::DISABLED) options.culling = settings.culling_override;
-  request.camera = camera;
-  request.camera->resolution_override_x = request.camera->resolution_override_y =
-      std::max<int16_t>(settings.resolution, 2);
-  request.shadow = {&map, face};
-  request.leaves_out = [](const Instance &instance) {
-    return !instance.casts_shadows && !instance.shadowed;
-  };
-  return render_pass(std::move(request));
-}
+/// Makes the images of one map.
+class MapMaker {
+ public:
+  MapMaker(const Light &light, ShadowMap &map, const ShadowScene &scene)
+      : light_(light),
+        map_(map),
+        settings_(settings_in_force(map)),
+        size_(std::max<int16_t>(settings_.resolution, 2)),
+        cameras_(light, scene, settings_, size_) {}
 
-bool render_point_light(const Light &light, ShadowMap &map, const BoundingBox &casters) {
-  for (int face = 0; face < static_cast<int>(map.faces.size()); ++face) {
-    const auto camera = point_shadow_camera(light, face, casters);
-    if (!camera) continue;
-    report(Severity::info, "ERR_SM_GEN_PNT", kCaller, face + 1, light.name);
-    if (!render_face(map, face, *camera)) return false;
-  }
-  return true;
-}
-
-bool render_directional_light(const Light &light, ShadowMap &map, const BoundingBox &casters) {
-  const Camera::Settings camera = directional_shadow_camera(light, casters);
-  report(Severity::info, "ERR_SM_GEN_DIREC", kCaller, light.name);
-  if (!render_face(map, 0, camera)) return false;
-  if (!map.faces[0]) return true;
-  const auto fitted = fitted_shadow_camera(camera, *map.faces[0]);
-  if (!fitted) return true;
-  report(Severity::info, "ERR_SM_GEN_DIREC_PASS2", kCaller, light.name);
-  return render_face(map, 0, *fitted);
-}
-
-void render_shadow_map(const Light &light, ShadowMap &map,
-                       const std::optional<BoundingBox> &casters) {
-  free_shadow_images(map);
-  if (!casters) return;
-  const Code model = light.settings.model;
-  bool complete;
-  if (map.camera) {
-    if (model == tok::LIGHT_POINT) {
-      report(Severity::info, "ERR_SM_GEN_PNT", kCaller, 1, light.name);
-    } else if (model == tok::LIGHT_SPOT) {
-      report(Severity::info, "ERR_SM_GEN_SPOT", kCaller, light.name);
-    } else {
-      report(Severity::info, "ERR_SM_GEN_DIREC", kCaller, light.name);
+  /// False when there is a picture missing.
+  bool run() {
+    if (!cameras_.any_casters()) return true;
+    if (map_.camera) {
+      tell_of_face(0);
+      return render(0, map_.camera->settings);
     }
-    complete = render_face(map, 0, map.camera->settings);
-  } else if (model == tok::LIGHT_POINT) {
-    complete = render_point_light(light, map, *casters);
-  } else if (model == tok::LIGHT_SPOT) {
-    report(Severity::info, "ERR_SM_GEN_SPOT", kCaller, light.name);
-    complete = render_face(map, 0, spot_shadow_camera(light));
-  } else {
-    complete = render_directional_light(light, map, *casters);
+    if (const auto camera = cameras_.single()) return render_single(*camera);
+    for (int face = 0; face < static_cast<int>(map_.faces.size()); ++face) {
+      const auto camera = cameras_.face(face);
+      if (!camera) continue;
+      tell_of_face(face);
+      if (!render(face, *camera)) return false;
+    }
+    return true;
   }
-  if (!complete) return;
+
+ private:
+  /// Comes closer until the shadows fill the picture.
+  bool render_single(Camera::Settings camera) {
+    constexpr int kMostPictures = 5;
+    tell_of_face(0);
+    for (int pictures = 1;; ++pictures) {
+      PixelArea shadows;
+      if (!render(0, camera, &shadows)) return false;
+      const auto closer = cameras_.closer(camera, shadows);
+      if (!closer || pictures == kMostPictures) return true;
+      camera = *closer;
+      if (!g_scene->quiet && light_.settings.model == tok::LIGHT_DIRECTION) {
+        report(Severity::info, "ERR_SM_GEN_DIREC_PASS2", kCaller, light_.name);
+      }
+    }
+  }
+
+  void tell_of_face(int face) const {
+    if (g_scene->quiet) return;
+    if (light_.settings.model == tok::LIGHT_POINT) {
+      report(Severity::info, "ERR_SM_GEN_PNT", kCaller, face + 1, light_.name);
+    } else if (light_.settings.model == tok::LIGHT_SPOT) {
+      report(Severity::info, "ERR_SM_GEN_SPOT", kCaller, light_.name);
+    } else {
+      report(Severity::info, "ERR_SM_GEN_DIREC", kCaller, light_.name);
+    }
+  }
+
+  bool render(int face, const Camera::Settings &camera, PixelArea *shadows = nullptr) {
+    PassRequest request;
+    SceneOptions &options = request.options;
+    options.render_level = tok::SHADOWMAP;
+    options.display_mode = tok::USERDEFINED;
+    options.antialias = options.preview_mode = options.shadows = options.single_step = false;
+    options.field = tok::OFF;
+    if (settings_.culling_override != tok::DISABLED) options.culling = settings_.culling_override;
+    request.camera = camera;
+    request.camera->resolution_override_x = request.camera->resolution_override_y = size_;
+    request.shadow = {&map_, face, shadows};
+    request.leaves_out = [](const Instance &instance) {
+      return !instance.casts_shadows && !instance.shadowed;
+    };
+    return render_pass(std::move(request));
+  }
+
+  const Light &light_;
+  ShadowMap &map_;
+  const ShadowMapSettings settings_;
+  const int16_t size_;
+  const ShadowCameras cameras_;
+};
+
+void render_shadow_map(const Light &light, ShadowMap &map, const ShadowScene &scene) {
+  free_shadow_images(map);
+  if (!MapMaker(light, map, scene).run()) return;
+  // Also without images: its file must not keep older ones.
   map.generated = true;
   if (!map.file_name.empty()) write_shadow_images(map);
 }
@@ -112,16 +129,16 @@ bool are_shadow_maps_wanted(Light &first) {
 
 void render_shadow_maps() {
   bool asked = false;
-  std::optional<BoundingBox> casters;
+  std::optional<ShadowScene> scene;
   for (Light &light : g_scene->lights) {
     if (!light.settings.enabled || light.settings.model == tok::AMBIENT_COMP) continue;
     for (ShadowMap &map : light.shadow_maps) {
       if (!map.enabled) continue;
       if (!std::exchange(asked, true)) {
         if (!are_shadow_maps_wanted(light)) return;
-        casters = worldspace_extents(true);
+        scene.emplace();
       }
-      render_shadow_map(light, map, casters);
+      render_shadow_map(light, map, *scene);
     }
   }
 }

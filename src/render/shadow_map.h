@@ -13,6 +13,13 @@ namespace qv {
 /// Makes the maps that the lights need for a picture.
 void render_shadow_maps();
 
+/// How far around a point a map of that many pixels is looked up.
+float shadow_radius(const ShadowMapSettings &settings, int width);
+
+/// The most that a bias may be, in parts of what a map's picture shows. It is made for scenes some
+/// ten units large; in smaller ones it would leave no shadow.
+inline constexpr float kMostBias = 1 / 32.0f;
+
 /// The shadow maps of a light, ready for the points that a view shows.
 class LightShadows {
  public:
@@ -38,19 +45,20 @@ class LightShadows {
     float radius;
     int columns, rows;
     float column_width, row_height;
+    float bias = 0, bias_range = 0;
+    float bias_scale;  ///< its limit in parts of it; with perspective at the depth 1
   };
   struct Map {
     std::vector<Face> faces;
-    float bias = 0, bias_range = 0;
     float attenuation;
   };
   struct Answer;
   class Jitter;
 
-  LANE_FUNCTION static Answer look_up(const Map &map, const Face &face, const LaneVector &points,
+  LANE_FUNCTION static Answer look_up(const Face &face, const LaneVector &points,
                                       const Mask &wanted);
-  LANE_FUNCTION static Lanes lit_share(const Map &map, const Face &face, Lanes left, Lanes low,
-                                       Lanes depth, Jitter jitter);
+  LANE_FUNCTION static Lanes lit_share(const Face &face, Lanes left, Lanes low, Lanes depth,
+                                       Lanes bias_scale, Jitter jitter);
 
   std::vector<Map> maps_;
   bool dims_ambient_ = false;

@@ -94,7 +94,7 @@ void check_light_params(Light &light, bool distance_given) {
   if (settings.model == tok::LIGHT_POINT || settings.model == tok::LIGHT_SPOT) {
     check_distance(settings, distance_given);
   }
-  if (settings.model == tok::LIGHT_SPOT && settings.dropoff > 0) check_cone(settings);
+  if (settings.has_cone()) check_cone(settings);
 }
 
 void change_light_model(Light &light, Code model) {

@@ -65,6 +65,8 @@ struct Light : Entity {
     bool diffuse = true, specular = true;
 
     float cos_cutoff = 0, cos_inner = 0;  ///< kept by check_light_params
+
+    bool has_cone() const { return model == tok::LIGHT_SPOT && dropoff > 0; }
   } settings;
 
   QdMatrix matrix = kIdentity;
