@@ -4,6 +4,8 @@
 #include <cstdio>
 #include <string>
 
+#include "lend_threads.h"
+
 // Commands take their values by address; a temporary lives until the call is over.
 template <class T>
 const T *at(const T &value) {
@@ -109,6 +111,7 @@ static void light_scene() {
 int main(int argc, char **argv) {
   const char *picture = argc > 2 ? argv[2] : "demo.tga";
   Qv_Initialize(argc > 1 ? argv[1] : nullptr, nullptr);
+  lend_threads();
   build_scene();
   light_scene();
 

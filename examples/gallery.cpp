@@ -7,6 +7,7 @@
 #include <functional>
 #include <string>
 
+#include "lend_threads.h"
 #include "teapot.h"
 
 // Commands take their values by address; a temporary lives until the call is over.
@@ -113,6 +114,7 @@ static void finish_surfaces() {
 int main(int argc, char **argv) {
   const char *picture = argc > 2 ? argv[2] : "gallery.tga";
   Qv_Initialize(argc > 1 ? argv[1] : nullptr, nullptr);
+  lend_threads();
   const QdInt many = 40;
 
   show("teapot", 0.6f, add_teapot);

@@ -8,25 +8,27 @@
 #include <iostream>
 #include <string>
 
+#include "lend_threads.h"
+
 static void print(const QvScriptCallbackInfo *info, QdInt *) {
   if (info->kind == 0) std::fputs(info->text, stdout);
   std::fflush(stdout);
 }
 
+static bool had_problems = false;
+
 static void print_problems(const QvErrorReport *report) {
-  if (report->severity > 2) Qv_Print_Err_Handler(report);
+  if (report->severity <= 2) return;
+  Qv_Print_Err_Handler(report);
+  had_problems = true;
 }
 
 static void start() {
   Qv_Initialize(nullptr, nullptr);
   Qv_Set_Error_Handler(print_problems);
+  Qv_Set_User_Confirmation_Handler(nullptr);  // files are overwritten, and maps made, unasked
   Qv_Script_Command(qk_cbptr, print, CMDEND);
-}
-
-static bool run_file(const char *name) {
-  const QdInt status = Qv_Script_Command(qk_read, name, CMDEND);
-  const bool had_errors = (status & QV_SCRIPT_ERRORS) == QV_SCRIPT_ERRORS;
-  return (status & QV_SCRIPT_FILE_READ) && !had_errors;
+  lend_threads();
 }
 
 // Reads lines up to the end of a command: a definition goes on until its braces are closed.
@@ -56,8 +58,12 @@ static void run_typed_lines() {
 
 int main(int argc, char **argv) {
   start();
-  if (argc == 1) run_typed_lines();
-  bool good = true;
-  for (int i = 1; i < argc; ++i) good &= run_file(argv[i]);
-  return good ? 0 : 1;
+  if (argc == 1) {
+    run_typed_lines();
+    return 0;
+  }
+  for (int i = 1; i < argc; ++i) {
+    if (Qv_Script_Command(qk_read, argv[i], CMDEND) & QV_SCRIPT_QUIT) break;
+  }
+  return had_problems ? 1 : 0;
 }

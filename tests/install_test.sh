@@ -30,3 +30,25 @@ if grep ' _Z' exports; then exit 1; fi
 grep -q ERROR ball.log && { cat ball.log; exit 1; }
 [ "$(wc -c <ball.tga)" -gt 10000 ]
 host/errors
+
+# The README shows that program, and the pages for hosts show examples that build on each other.
+sed -n '/^```c$/,/^```$/p' "$2/README.md" | sed '1d;$d' >readme.c
+sed 1d "$2/examples/ball.c" | diff - readme.c
+for page in "$2"/docs/host-*.md; do
+  awk '
+    BEGIN {
+      print "#include <quivex/quivex.h>\n#include <stdio.h>\nstatic int failures;"
+      print "static void complain(const QvErrorReport *report) {"
+      print "  if (report->severity > 2) { ++failures; puts(report->message); }\n}"
+    }
+    /^```c$/ { inside = 1; printf "static int example%d(void) {\n", ++count; next }
+    /^```$/ && inside { inside = 0; print "return 0;\n}"; next }
+    inside
+    END {
+      print "int main(void) {\nQv_Initialize(NULL, NULL);\nQv_Set_Error_Handler(complain);"
+      for (i = 1; i <= count; ++i) printf "if (example%d()) return %d;\n", i, i
+      print "return failures ? 100 : 0;\n}"
+    }' "$page" >examples.c
+  cc -Wall -Werror examples.c $flags -Wl,-rpath,"$lib" -o examples
+  ./examples || { echo "$page: example $? fails"; exit 1; }
+done

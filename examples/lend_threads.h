@@ -1,0 +1,103 @@
+// Lends the threads of the machine to the scanline renderer. A host can copy this file, and call
+// lend_threads() after Qv_Initialize.
+#pragma once
+
+#include <quivex/quivex.h>
+
+#include <condition_variable>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+class LentThreads {
+ public:
+  /// Answers the library's requests.
+  static void answer(QvMultiprocessorRequest *request) {
+    static LentThreads threads;
+    switch (request->code) {
+      case QV_MP_WORKERS:
+        request->a = static_cast<QdInt>(threads.threads_.size()) + 1;
+        break;
+      case QV_MP_RUN:
+        threads.add({request->work, request->argument});
+        break;
+      case QV_MP_WAIT:
+        threads.finish();
+        break;
+      case QV_MP_LOCK:
+        threads.shared_.lock();
+        break;
+      case QV_MP_UNLOCK:
+        threads.shared_.unlock();
+        break;
+    }
+  }
+
+ private:
+  struct Work {
+    void (*function)(void *argument);
+    void *argument;
+  };
+
+  LentThreads() {
+    for (unsigned i = 1; i < std::thread::hardware_concurrency(); ++i) {
+      threads_.emplace_back([this] { serve(); });
+    }
+  }
+  ~LentThreads() {
+    {
+      const std::lock_guard lock(mutex_);
+      ends_ = true;
+    }
+    changed_.notify_all();
+    for (std::thread &thread : threads_) thread.join();
+  }
+
+  void add(const Work &work) {
+    {
+      const std::lock_guard lock(mutex_);
+      waiting_.push_back(work);
+    }
+    changed_.notify_one();
+  }
+
+  /// The thread that waits works too.
+  void finish() {
+    std::unique_lock lock(mutex_);
+    while (!waiting_.empty()) do_next(lock);
+    done_.wait(lock, [this] { return busy_ == 0; });
+  }
+
+  void serve() {
+    std::unique_lock lock(mutex_);
+    while (!ends_) {
+      if (waiting_.empty()) {
+        changed_.wait(lock);
+      } else {
+        do_next(lock);
+      }
+    }
+  }
+
+  void do_next(std::unique_lock<std::mutex> &lock) {
+    const Work work = waiting_.back();
+    waiting_.pop_back();
+    ++busy_;
+    lock.unlock();
+    work.function(work.argument);
+    lock.lock();
+    if (--busy_ == 0) done_.notify_all();
+  }
+
+  std::vector<Work> waiting_;
+  int busy_ = 0;
+  bool ends_ = false;
+  std::mutex mutex_;   ///< guards them
+  std::mutex shared_;  ///< for the library
+  std::condition_variable changed_, done_;
+  std::vector<std::thread> threads_;
+};
+
+inline void lend_threads() {
+  Qv_Option(qk_multiprocessor, qk_cbptr, LentThreads::answer, CMDEND);
+}
