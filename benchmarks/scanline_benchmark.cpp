@@ -1,5 +1,5 @@
-// The scanline renderer, smooth and anti-aliased, and beside it the same polygons through the ray
-// tracer POV-Ray on one thread, where it is installed.
+// The scanline renderer, smooth and anti-aliased, on one thread and on all of the machine, and
+// beside it the same polygons through the ray tracer POV-Ray on one thread, where it is installed.
 #include <benchmark/benchmark.h>
 #include <sys/resource.h>
 
@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "../examples/lend_threads.h"
 #include "shape.h"
 
 namespace {
@@ -80,7 +81,7 @@ std::string povray_pigment(Look look) {
   }
 }
 
-void scanline(benchmark::State &state, Quads (*make)(), Look look) {
+void scanline(benchmark::State &state, Quads (*make)(), Look look, bool threads) {
   Qv_Initialize(QUIVEX_HOME, nullptr);
   Qv_Set_Error_Handler(print_problem);
   define_shape(make());
@@ -97,6 +98,8 @@ void scanline(benchmark::State &state, Quads (*make)(), Look look) {
   Qv_Option(qk_resolution, size, CMDSEP, qk_antialias, qk_enabled, qk_on, CMDEND);
   Qv_Output_Driver("host", qk_userdefined, "host", qk_od_fn_initialize, no_work, qk_od_fn_close,
                    no_work, qk_od_fn_outputscanline, take_row, CMDEND);
+
+  if (threads) lend_threads();
 
   QvRenderStatistics statistics = {};
   for (auto _ : state) Qv_Render(qk_statistics, &statistics, CMDEND);
@@ -168,11 +171,16 @@ void povray(benchmark::State &state, Quads (*make)(), Look look) {
   std::filesystem::remove(scene);
 }
 
-BENCHMARK_CAPTURE(scanline, mesh, make_mesh, Look::plain)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(scanline, mesh_image, make_mesh, Look::image)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(scanline, mesh_marble, make_mesh, Look::marble)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(scanline, large, make_large, Look::plain)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(scanline, large_image, make_large, Look::image)->Unit(benchmark::kMillisecond);
+#define DRAWN(name, ...)                                                                \
+  BENCHMARK_CAPTURE(scanline, name, __VA_ARGS__, false)->Unit(benchmark::kMillisecond); \
+  BENCHMARK_CAPTURE(scanline, name##_threads, __VA_ARGS__, true)                        \
+      ->Unit(benchmark::kMillisecond)                                                   \
+      ->UseRealTime()
+DRAWN(mesh, make_mesh, Look::plain);
+DRAWN(mesh_image, make_mesh, Look::image);
+DRAWN(mesh_marble, make_mesh, Look::marble);
+DRAWN(large, make_large, Look::plain);
+DRAWN(large_image, make_large, Look::image);
 
 #define TRACED(name, ...) \
   BENCHMARK_CAPTURE(povray, name, __VA_ARGS__)->Unit(benchmark::kMillisecond)->UseManualTime()

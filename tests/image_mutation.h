@@ -6,7 +6,6 @@
 #include <fstream>
 #include <iterator>
 #include <string>
-#include <string_view>
 
 #include "image/image_reader.h"
 #include "support.h"
@@ -29,10 +28,8 @@ inline bool read_through(qv::Code type, const std::string &path) {
 }
 
 /// Reads copies of a file that are cut short, and others with some bits flipped, half of these in
-/// the first bytes. A fatal report fails the test, unless it has the label that the format is
-/// allowed to end with.
-inline void read_damaged_copies(qv::Code type, const std::string &path,
-                                std::string_view allowed_fatal = {}) {
+/// the first bytes. A fatal report fails the test.
+inline void read_damaged_copies(qv::Code type, const std::string &path) {
   std::ifstream in(path, std::ios::binary);
   const std::string whole{std::istreambuf_iterator<char>(in), {}};
   ASSERT_FALSE(whole.empty()) << path;
@@ -44,11 +41,7 @@ inline void read_damaged_copies(qv::Code type, const std::string &path,
   };
   const auto read = [&](const std::string &bytes) {
     std::ofstream(damaged_path, std::ios::binary) << bytes;
-    try {
-      read_through(type, damaged_path);
-    } catch (const FatalReport &report) {
-      EXPECT_EQ(report.label, allowed_fatal);
-    }
+    EXPECT_NO_THROW(read_through(type, damaged_path));
   };
 
   constexpr size_t kCopies = 400, kHeader = 64;

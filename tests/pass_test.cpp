@@ -143,18 +143,17 @@ TEST_F(RenderPassTest, AnAreaIsAPictureOfItsOwn) {
   place("a", "t");
   const auto area = [](float x0, float y0, float x1, float y1) {
     const float crop[] = {x0, y0, x1, y1};
-    display_area(4.0f / 3, crop);
+    display_area(crop);
   };
   area(0.25f, 0.25f, 0.75f, 0.75f);
   EXPECT_EQ(g_host.width, 320);
   EXPECT_EQ(g_host.height, 240);
-  EXPECT_NEAR(g_host.polygons.at(0).ndc[0].x, 0.3f, 1e-4f);
-
-  area(0.5f, 0, 1, 1);
-  EXPECT_NEAR(g_host.polygons.at(1).ndc[0].x, 0, 1e-4f);  // clipped at the middle
-  area(0.5f, 0, 0.5005f, 1);
+  EXPECT_EQ(g_host.polygons.size(), 1u);
+  area(0.7f, 0, 1, 1);
+  EXPECT_EQ(g_host.polygons.size(), 1u);  // it is elsewhere
+  area(0.5f, 0, 0.5f, 1);
   EXPECT_EQ(g_host.starts, 2);
-  area(0.5f, 0, 0.5011f, 1);
+  area(0.5f, 0, 0.5005f, 1);
   EXPECT_EQ(g_host.width, 1);
   EXPECT_EQ(g_host.height, 480);
 }
@@ -175,14 +174,14 @@ TEST_F(RenderPassTest, AnyWayOutOfAPassLeavesTheNextOneRight) {
 
   // A fatal report out of the method, whose handler throws.
   g_host.on_polygon = [] { report(Severity::fatal, "FATAL_USER_ABORT", "a test"); };
-  EXPECT_THROW(display_area(1, crop), FatalReport);
+  EXPECT_THROW(display_area(crop), FatalReport);
   EXPECT_FALSE(running_pass());
   EXPECT_EQ(g_host.ends, 1);
   EXPECT_EQ(reports(), "FATAL_USER_ABORT");
   expect_next_is_right();
 
   g_host.on_polygon = [] { throw 1; };
-  EXPECT_THROW(display_area(1, crop), int);
+  EXPECT_THROW(display_area(crop), int);
   EXPECT_FALSE(running_pass());
   expect_next_is_right();
 

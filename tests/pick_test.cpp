@@ -5,7 +5,7 @@
 #include "meshes.h"
 #include "quivex/quivex.h"
 #include "scene/scene.h"
-#include "support.h"
+#include "screen.h"
 
 using namespace qv;
 
@@ -400,8 +400,14 @@ TEST_F(PickListTest, FollowsItsInstances) {
   Qv_Rename(qk_instance, "b", "e", CMDEND);
   EXPECT_EQ(elements(), (Names{"a", "e", "d"}));
   EXPECT_STREQ(info().elements->next->next->path_names[3], "i");
-  Qv_Remove(qk_instance, "a", CMDEND);
+  Qv_Copy(qk_instance, "a", "copy", CMDEND);
+  EXPECT_FALSE(find_instance("copy")->selected);
+  delete_instance(*find_instance("a"));
   EXPECT_EQ(elements(), (Names{"e", "d"}));
+  Qv_Reattach(qk_instance, "e", qk_instance, "g", CMDEND);
+  EXPECT_EQ(pick("e"), (Names{"e-2", "d"}));
+  EXPECT_EQ(pick("e"), (Names{"d", "e"}));
+  Qv_Reattach(qk_instance, "e", qk_instance, "world", CMDEND);
   find_instance("e")->hidden = true;
   EXPECT_EQ(pick("d"), Names{"d-2"});
   EXPECT_EQ(pick("e"), Names{});
@@ -424,6 +430,54 @@ TEST_F(PickListTest, OtherPrimitivesAreMetAtTheirBoxes) {
   Qv_Pick(qk_method, qk_byrayintersect, &beside, &along, CMDEND);
   EXPECT_EQ(elements(), Names{"s"});  // nothing is there
   EXPECT_EQ(info().closest_distance, 1e7f);
+}
+
+TEST_F(PickListTest, ClicksMeetWhatIsSeen) {
+  run_script(
+      "define object ring { disc (outerradius = 3, innerradius = 2, upaxis = zaxis); }"
+      "add instance (r, ring); translate (instance = r, (0, 0, 20));"
+      "attach (childinstance = r);");
+  set(qk_selectmode, qk_select);
+  const auto click = [](float scale) {
+    const float aspect = 1, corners[] = {0.5f, 0.5f, 0.5f, 0.5f};
+    const float clipping[] = {0.1f * scale, 1000 * scale};
+    for (Instance &instance : g_scene->instances) instance.hidden = false;
+    Qv_Camera("default", qk_lookfrom, by(QdVector{0.5f, 0.5f, 30}), CMDSEP, qk_lookat,
+              by(QdVector{0.5f, 0.5f, 0}), CMDSEP, qk_clipping, clipping, CMDEND);
+    Qv_Pick(qk_method, qk_none, CMDEND);
+    Qv_Pick(qk_method, qk_bywindow, qk_camera, "default", qk_imageaspectratio, &aspect,
+            qk_cropwindow, corners, CMDEND);
+    return elements();
+  };
+  EXPECT_EQ(click(1), Names{"a"});  // through the ring's hole
+  find_instance("r")->matrix.m[3][0] = 2.5f;
+  EXPECT_EQ(click(1), Names{"r"});
+}
+
+TEST_F(PickListTest, WindowsOfAnySizeHoldWhatTheyShow) {
+  Qv_Pick(qk_multiselect, qk_enabled, qk_on, CMDSEP, qk_selectmode, qk_select, CMDEND);
+  for (const float size : {0.001f, 1.0f, 1000.0f}) {
+    Camera::Settings &camera = g_scene->active_camera->settings;
+    camera = {};
+    camera.look_from = {0.5f * size, 0.5f * size, 20 * size};
+    camera.look_at = {0.5f * size, 0.5f * size, 0};
+    camera.window_width = camera.window_height = camera.window_distance = 10 * size;
+    camera.hither = 0.01f * size;
+    make_scale_matrix(find_instance("a")->matrix = kIdentity, {size, size, size}, false);
+    for (const char *other : {"b", "c", "d"}) find_instance(other)->hidden = true;
+    const auto pick_window = [](float x0, float x1) {
+      const float aspect = 1, corners[] = {x0, x0, x1, x1};
+      Qv_Pick(qk_method, qk_none, CMDEND);
+      Qv_Pick(qk_method, qk_bywindow, qk_camera, "default", qk_imageaspectratio, &aspect,
+              qk_cropwindow, corners, CMDEND);
+      return elements();
+    };
+    EXPECT_EQ(pick_window(0.4f, 0.6f), Names{"a"}) << size;
+    EXPECT_EQ(pick_window(0.7f, 0.9f), Names{}) << size;
+    camera.viewport = {0.6f, 0.6f, 1, 1};
+    EXPECT_EQ(pick_window(0.7f, 0.9f), Names{"a"}) << size;
+    EXPECT_EQ(pick_window(0.4f, 0.59f), Names{}) << size;
+  }
 }
 
 TEST_F(PickListTest, PolygonsAreInvertedOnceForAllInstances) {

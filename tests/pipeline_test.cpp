@@ -152,6 +152,7 @@ TEST_F(PipelineTest, RefusesCountsThatDoNotFit) {
 
 TEST_F(PipelineTest, TakesPolygonsOfAnySize) {
   constexpr int kCorners = 40000;
+  g_scene->opt.render_level = tok::ZSCANLINE;  // takes them whole, however rounding bends them
   open();
   std::vector<QvPoint> points;
   for (int i = 0; i < kCorners; ++i) {

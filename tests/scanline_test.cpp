@@ -1,7 +1,10 @@
 // Pictures of the scanline methods, pixel by pixel.
+#include <atomic>
+#include <cstring>
 #include <ctime>
 #include <mutex>
 #include <numeric>
+#include <optional>
 #include <random>
 #include <thread>
 
@@ -405,79 +408,119 @@ TEST_F(ScanlineTest, APreviewShowsLargePixels) {
   EXPECT_EQ(render().height, 2);
 }
 
-TEST_F(ScanlineSceneTest, AnAbortAtAnyRowLeavesTheNextRenderRight) {
-  static int polls_left;
-  set("antialias (enabled = on)");
-  const Picture whole = render();
-  for (const int polls : {1, 2, 30, 60}) {
-    polls_left = polls;
-    Qv_Set_User_Interrupt_Handler([](QvUserInterruptInfo *info, QdInt *answer) {
-      if (info->reason == 3 && --polls_left == 0) *answer = 1;
-    });
-    EXPECT_THROW(render(), FatalReport);
-    EXPECT_EQ(reports(), "FATAL_USER_ABORT");
-    EXPECT_FALSE(screen_.is_open);
-    Qv_Reset_User_Interrupt_Handler();
-    EXPECT_LT(difference(render(), whole), kRounding);
-  }
-}
-
 namespace {
 
-/// A host with a thread for each piece of work.
+/// A host that lends threads, and has the work done in one way or another.
 struct Threads {
-  std::vector<int> codes;
-  std::thread thread;
+  enum Way { at_once, in_order, backwards, never } way = in_order;
+  int workers = 4;
+  std::vector<int> codes;  ///< the first ones
+  std::vector<std::pair<void (*)(void *), void *>> work;
+  size_t most = 0;  ///< of the work handed over at once
   std::mutex mutex;
-  int workers = 2, requests = 0;
-  bool runs = true;
 
-  static void request(QvMultiprocessorRequest *request);
+  Threads() {
+    lent = this;
+    Qv_Option(qk_multiprocessor, qk_cbptr, request, CMDEND);
+  }
+  ~Threads() { Qv_Option(qk_multiprocessor, qk_cbptr, nullptr, CMDEND); }
+
+  static void request(QvMultiprocessorRequest *request) { lent->answer(*request); }
+  void answer(QvMultiprocessorRequest &request) {
+    if (request.code == QV_MP_LOCK) return mutex.lock();
+    if (request.code == QV_MP_UNLOCK) return mutex.unlock();
+    if (request.code == QV_MP_WORK_BEGINS || request.code == QV_MP_WORK_ENDS) return;
+    if (codes.size() < 4) codes.push_back(request.code);
+    if (request.code == QV_MP_WORKERS) request.a = workers;
+    if (request.code == QV_MP_RUN && way == at_once) request.work(request.argument);
+    if (request.code == QV_MP_RUN) work.emplace_back(request.work, request.argument);
+    if (request.code != QV_MP_WAIT) return;
+    EXPECT_EQ(request.a, work.size());
+    most = std::max(most, work.size());
+    if (way == backwards) std::ranges::reverse(work);
+    if (way == in_order || way == backwards) do_work();
+    work.clear();
+  }
+  void do_work() {
+    std::atomic<size_t> next = 0;
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < workers; ++i) {
+      threads.emplace_back([&] {
+        for (size_t i = next++; i < work.size(); i = next++) work[i].first(work[i].second);
+      });
+    }
+  }
+
+  static inline Threads *lent;
 };
-Threads *g_threads;
 
-void Threads::request(QvMultiprocessorRequest *request) {
-  Threads &host = *g_threads;
-  if (request->code != QV_MP_LOCK && request->code != QV_MP_UNLOCK) {
-    if (host.codes.size() < 8) host.codes.push_back(request->code);
-  }
-  host.requests = ++request->user_word1;
-  switch (request->code) {
-    case QV_MP_WORKERS:
-      request->a = host.workers;
-      break;
-    case QV_MP_RUN:
-      if (host.runs) host.thread = std::thread(request->work, request->argument);
-      break;
-    case QV_MP_LOCK:
-      host.mutex.lock();
-      break;
-    case QV_MP_UNLOCK:
-      host.mutex.unlock();
-      break;
-    case QV_MP_WAIT:
-      if (host.thread.joinable()) host.thread.join();
-      break;
-  }
+bool is_same(const Picture &a, const Picture &b) {
+  return a.pixels.size() == b.pixels.size() &&
+         std::memcmp(a.pixels.data(), b.pixels.data(), a.pixels.size() * sizeof(QvRgba)) == 0;
 }
 
 }  // namespace
 
-TEST_F(ScanlineSceneTest, RowsMayBeDrawnByThreadsOfTheHost) {
-  const Picture alone = render();
-  Threads threads;
-  g_threads = &threads;
-  Qv_Option(qk_multiprocessor, qk_cbptr, &Threads::request, CMDEND);
-  EXPECT_LT(difference(render(), alone), kRounding);
-  EXPECT_GT(threads.requests, 100);
-  threads.codes.resize(4);
-  EXPECT_EQ(threads.codes, (std::vector<int>{QV_MP_WORKERS, QV_MP_OPEN, QV_MP_START, QV_MP_RUN}));
+TEST_F(ScanlineSceneTest, AnAbortAtAnyRowLeavesTheNextRenderRight) {
+  static int polls_left;
+  set("antialias (enabled = on)");
+  const Picture whole = render();
+  for (const bool threaded : {false, true}) {
+    std::optional<Threads> threads;
+    if (threaded) threads.emplace();
+    for (const int polls : {1, 2, 30, 60}) {
+      polls_left = polls;
+      Qv_Set_User_Interrupt_Handler([](QvUserInterruptInfo *info, QdInt *answer) {
+        if (info->reason == 3 && --polls_left == 0) *answer = 1;
+      });
+      EXPECT_THROW(render(), FatalReport);
+      EXPECT_EQ(reports(), "FATAL_USER_ABORT");
+      EXPECT_FALSE(screen_.is_open);
+      EXPECT_TRUE(!threads || threads->work.empty());
+      Qv_Reset_User_Interrupt_Handler();
+      EXPECT_TRUE(is_same(render(), whole));
+    }
+  }
+}
 
-  threads.runs = false;
-  EXPECT_LT(difference(render(), alone), kRounding);
+TEST_F(ScanlineSceneTest, ThreadsOfTheHostDrawTheSamePicture) {
+  Qv_Texture("veins", qk_procedural, qk_name, "marble", CMDEND);
+  Qv_Surface("red", qk_texture, "layer", qk_texturelink, "veins", CMDEND);
+  set_size(90, 60);
+  // A light that lies on a sample is reported.
+  define_object("wall", [] {
+    add_polygon({{45, 25, 60}, {60, 25, 60}, {60, 35, 60}, {45, 35, 60}});
+  });
+  place("wall", "wall", "", {0, 0, 0});
+  run_script("light lamp (shinefrom = (40, 30, 50));");
+  Qv_Light("close", qk_model, qk_point, CMDSEP, qk_shinefrom, by(QdVector{50.5f, 30.125f, 60}),
+           CMDEND);
+  run_script("atmosphere (fog (enabled = on, fardistance = 300));");
+  set("antialias (enabled = on)");
+  const Picture alone = render();
+  const std::string told = reports();
+  EXPECT_NE(told, "");
+
+  Threads threads;
+  for (const int workers : {2, 8}) {
+    for (const auto way :
+         {Threads::at_once, Threads::in_order, Threads::backwards, Threads::never}) {
+      threads.workers = workers;
+      threads.way = way;
+      EXPECT_TRUE(is_same(render(), alone)) << workers << ' ' << way;
+      EXPECT_EQ(reports(), told);
+    }
+  }
+  EXPECT_EQ(threads.codes, (std::vector<int>{QV_MP_WORKERS, QV_MP_OPEN, QV_MP_START, QV_MP_RUN}));
+  EXPECT_GT(threads.most, 30u);
+
+  threads.workers = 1;
+  threads.codes.clear();
+  EXPECT_TRUE(is_same(render(), alone));
+  EXPECT_EQ(threads.codes, std::vector<int>(4, QV_MP_WORKERS));
   threads.codes.clear();
   set("maxprocessors = 1");
-  EXPECT_LT(difference(render(), alone), kRounding);
+  EXPECT_TRUE(is_same(render(), alone));
   EXPECT_TRUE(threads.codes.empty());
 }
 

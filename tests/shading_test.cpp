@@ -51,6 +51,7 @@ class ShadingTest : public LibraryTest {
   }
   QvRgba shade(const SampleLanes &samples) {
     const ShadeGroup group = {.pass = pass(),
+                              .shaded_samples = pass().statistics.shaded_samples,
                               .surface = surface(),
                               .lights = pass().lights.reaching(instance_),
                               .active = Mask{-1},

@@ -62,6 +62,7 @@ TEST_F(StagesTest, OutlineRunsAtItsWidthAlongTheEdges) {
 
 TEST_F(StagesTest, OutlineOfStraightReflexAndDoubledCorners) {
   model.outline = {.enabled = true, .width = 0.1f, .mode = tok::INTERIOR};
+  g_scene->opt.render_level = tok::ZSCANLINE;  // takes it whole
   // An L with a vertex in the middle of its first side, which is there twice.
   const auto seen = send({{0, 0, 0, 1},
                           {1, 0, 0, 1},
@@ -115,6 +116,10 @@ TEST_F(StagesTest, ExtrusionAddsBackAndSides) {
   model.extrude.depth = std::sqrt(1.5f);
   EXPECT_EQ(send(square()).at(0).size(), 3u);
 
+  // Without any of its faces it is what it was.
+  model.extrude = {.enabled = true};
+  EXPECT_EQ(send(square()).size(), 1u);
+
   send({{0, 0, 0, 1}, {1, 0, 0, 1}});
   EXPECT_EQ(reports(), "ERR_EXTRUSION_LINES");
 }
@@ -143,6 +148,16 @@ TEST_F(StagesTest, FakeShadowsFallOnPlanesOfTheWorld) {
   expect_near(send(triangle).at(0)[0], {-4, -2, 1});
   light.shine_from = {1, 0, 0};
   EXPECT_EQ(send(triangle).size(), 1u);
+
+  // What throws one lies between the lamp and the plane.
+  light = {};
+  light.shine_from = {0, 0.5f, 0};
+  EXPECT_EQ(send(triangle).size(), 1u);
+  EXPECT_EQ(send({{-1, 0, 1, 1}, {1, 0, 1, 1}, {0, 1, -1, 1}}).size(), 1u);
+  light.shine_from = {0, 4, 0};
+  model.fake_shadow.plane_position[1] = 2;
+  EXPECT_EQ(send(triangle).size(), 1u);
+  model.fake_shadow.plane_position[1] = -2;
 
   // A spot light has to reach the whole polygon.
   light = {};

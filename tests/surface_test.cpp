@@ -296,7 +296,7 @@ TEST_F(SurfaceTest, ListingsShowWhatIsThere) {
        "\t\t\tground colour = (0.39 0.39 0.98 1).\n"},
       {on, "enabled: \n\t\t\tPolygon outline/fill post-processor.\n"},
       {on, "\t\t\t\tMode: Outline\n\t\t\t\tDelta area = 1e-05.\n"},
-      {on, "\t\t\t\tBack face colour = (0 0 0 0).\n\t\t\t\tBack face enabled.\n\t\tShading level"},
+      {on, "\t\t\t\tBack face colour = (0 0 0 1).\n\t\t\t\tBack face enabled.\n\t\tShading level"},
   };
   for (const auto &c : cases) {
     EXPECT_NE(c.text.find(c.part), std::string::npos) << c.part << c.text;

@@ -32,9 +32,8 @@ void Disc::write(BdfWriter &file) const {
 }
 
 void Disc::render(PolygonSink &sink) {
-  constexpr float kSmallestHole = 0.001f;
   const int segments = 4 * (subdivisions >= 1 ? subdivisions : g_scene->opt.subdivisions.disc);
-  const bool full = inner_radius < kSmallestHole;
+  const bool full = !(inner_radius > 0);
   const float ratio = outer_radius != 0 ? inner_radius / outer_radius : 0;
 
   QdVector normal = {};

@@ -7,10 +7,12 @@ namespace {
 
 using Extrude = RenderModel::Extrude;
 
-bool coincide(const QvPoint &a, const QvPoint &b) {
-  constexpr float kClose = 1e-5f;
-  return std::abs(a.x - b.x) < kClose && std::abs(a.y - b.y) < kClose &&
-         std::abs(a.z - b.z) < kClose;
+/// True when an edge of the front has shrunk to a point at the back.
+bool has_vanished(const QvPoint &back_from, const QvPoint &back_to, const QvPoint &from,
+                  const QvPoint &to) {
+  constexpr float kRounding = 1e-5f;
+  const QdVector back = xyz(back_to) - xyz(back_from), front = xyz(to) - xyz(from);
+  return dot(back, back) <= kRounding * kRounding * dot(front, front);
 }
 
 /// A polygon of one colour on the surface of another one.
@@ -67,7 +69,7 @@ void ExtrudeModel::send_sides(const QvPipePoly &poly, QvRgba colour,
   for (int i = 0; i < n; ++i) {
     const int j = (i + 1) % n;
     QvPoint corners[4] = {back_[i], back_[j], poly.vertices[j], poly.vertices[i]};
-    const bool meet = coincide(back_[i], back_[j]);  // in the vanishing point
+    const bool meet = has_vanished(back_[i], back_[j], poly.vertices[i], poly.vertices[j]);
     QvPipePoly face = make_face(poly, colour);
     face.vertices = corners + meet;
     face.num_vertices = 4 - meet;
@@ -92,7 +94,8 @@ void ExtrudeModel::apply(const Extrude &model, QvPipePoly &poly, const SendPolyg
   find_back(points, normal, model);
   if (model.back_face) send_back(poly, model.back_colour, send);
   if (model.side_faces) send_sides(poly, model.side_colour, send);
-  if (model.front_face) send(poly);
+  const bool any_face = model.back_face || model.side_faces || model.front_face;
+  if (model.front_face || !any_face) send(poly);
 }
 
 }  // namespace qv

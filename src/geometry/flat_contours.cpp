@@ -54,39 +54,30 @@ FlatBox box_around(const FlatPoint &a, const FlatPoint &b) {
 
 bool has_repeated_vertex(std::span<const Vector3d> points) {
   constexpr double kSame = 1e-6;
+  double shortest = FlatBox::kInfinity, longest = 0;
   for (size_t i = 1; i < points.size(); ++i) {
     const Vector3d step = points[i] - points[i - 1];
-    if (std::max({std::abs(step.x), std::abs(step.y), std::abs(step.z)}) < kSame) return true;
+    const double length = std::max({std::abs(step.x), std::abs(step.y), std::abs(step.z)});
+    shortest = std::min(shortest, length);
+    longest = std::max(longest, length);
   }
-  return false;
-}
-
-/// As long as twice the area, after Newell.
-Vector3d contour_normal(std::span<const Vector3d> points) {
-  Vector3d normal;
-  const Vector3d *a = &points.back();
-  for (const Vector3d &b : points) {
-    normal +=
-        {(a->y - b.y) * (a->z + b.z), (a->z - b.z) * (a->x + b.x), (a->x - b.x) * (a->y + b.y)};
-    a = &b;
-  }
-  return normal;
+  return shortest <= kSame * std::min(longest, 1.0);
 }
 
 }  // namespace
 
 FlatContours::FlatContours(const vec<Vector3d> &points, const vec<size_t> &starts)
     : owner_(points.size(), -1) {
-  constexpr double kNoArea = 1e-11;
   for (size_t i = 0; i < starts.size(); ++i) {
     const size_t first = starts[i], end = i + 1 < starts.size() ? starts[i + 1] : points.size();
     const std::span<const Vector3d> own(points.data() + first, end - first);
     if (has_repeated_vertex(own)) fault_ = TessError::repeated_vertex;
     if (own.size() < 3) continue;
-    const Vector3d normal = contour_normal(own);
-    const double length = std::sqrt(dot(normal, normal));
-    if (!(length > kNoArea)) continue;
-    if (contours_.empty()) normal_ = normal * (1 / length);
+    NewellNormal newell;
+    for (size_t k = 0; k < own.size(); ++k) newell.add_edge(own[k], own[(k + 1) % own.size()]);
+    QdVector normal;
+    if (!newell.get(normal)) continue;
+    if (contours_.empty()) normal_ = normal;
     const auto number = static_cast<int32_t>(contours_.size());
     std::fill_n(owner_.begin() + static_cast<std::ptrdiff_t>(first), own.size(), number);
     contours_.push_back({static_cast<int32_t>(first), static_cast<int32_t>(end)});

@@ -54,26 +54,12 @@ void check_hole_markers(std::span<int32_t> vertex_list, size_t first) {
 bool make_indexed_normal(const QdVector *vertices, std::span<const int32_t> vertex_list,
                          QdVector &out) {
   const size_t size = outer_contour(vertex_list).size;
-  double x = 0, y = 0, z = 0;
-  if (size > 0) {
-    // After Newell: the sums come to a normal as long as twice the polygon's area.
-    const QdVector *a = &vertices[vertex_list[size - 1] - 1];
-    for (size_t k = 0; k < size; ++k) {
-      const QdVector *b = &vertices[vertex_list[k] - 1];
-      x += (double{a->y} - b->y) * (double{a->z} + b->z);
-      y += (double{a->z} - b->z) * (double{a->x} + b->x);
-      z += (double{a->x} - b->x) * (double{a->y} + b->y);
-      a = b;
-    }
+  NewellNormal normal;
+  for (size_t k = 0; k < size; ++k) {
+    normal.add_edge(vertices[vertex_list[k] - 1],
+                    vertices[vertex_list[k + 1 < size ? k + 1 : 0] - 1]);
   }
-  const double length = std::sqrt(x * x + y * y + z * z);
-  if (length >= 1e-11) {
-    out = {static_cast<float>(x / length), static_cast<float>(y / length),
-           static_cast<float>(z / length)};
-    return true;
-  }
-  out = {0, 0, 1};
-  return false;
+  return normal.get(out);
 }
 
 void update_polygon_flags(Mesh &mesh) {

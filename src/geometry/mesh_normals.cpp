@@ -1,4 +1,5 @@
 #include <numbers>
+#include <unordered_map>
 
 #include "core/library.h"
 #include "core/report.h"
@@ -8,6 +9,9 @@
 namespace qv {
 
 namespace {
+
+/// Normals that add up to less point against each other.
+constexpr float kCancelled = 0.001f;
 
 constexpr char kCaller[] = "QV_IndexedPolygons_Calc_Normals()";
 
@@ -120,7 +124,7 @@ std::optional<int32_t> calc_normals(Mesh &mesh, Smooth smooth) {
       QdVector normal = faces[p];
       if (neighbours.size() > 1) {
         normal = smooth(p, neighbours, faces);
-        if (vector_normalize_length(normal) < 0) normal = faces[p];
+        if (vector_normalize_length(normal) < kCancelled) normal = faces[p];
       }
       if (dot(normal, normal) == 0) normal = {0, 0, 1};
       *out++ = pool.index_of(normal);
@@ -135,9 +139,52 @@ std::optional<int32_t> calc_normals(Mesh &mesh, Smooth smooth) {
 
 }  // namespace
 
+namespace {
+
+/// What the corners at a vertex have in common, where so many faces meet that it counts.
+template <class Common>
+class CrowdedVertices {
+ public:
+  /// Null for a vertex with few faces; new for one that was not asked for before.
+  Common *at(Neighbours neighbours) {
+    constexpr size_t kCrowd = 64;
+    return neighbours.size() < kCrowd ? nullptr : &found_[neighbours.data()];
+  }
+
+ private:
+  std::unordered_map<const int32_t *, Common> found_;
+};
+
+/// The sum of normals if none of them is farther than an angle from any other.
+std::optional<QdVector> sum_within(Neighbours neighbours, const vec<QdVector> &faces, float angle) {
+  constexpr float kRounding = 0.1f;  // in degrees
+  QdVector sum = {};
+  for (const int32_t q : neighbours) sum = sum + faces[q];
+  QdVector middle = sum;
+  vector_normalize_length(middle);
+  const double least = std::cos(std::max(angle - kRounding, 0.0f) / 2 * (std::numbers::pi / 180));
+  for (const int32_t q : neighbours) {
+    if (!(dot(middle, faces[q]) > least)) return std::nullopt;
+  }
+  return sum;
+}
+
+}  // namespace
+
 std::optional<int32_t> calc_normals_by_angle(Mesh &mesh, float crease_angle) {
   const auto threshold = static_cast<float>(std::cos(crease_angle * (std::numbers::pi / 180)));
+  struct Common {
+    bool is_known = false;
+    std::optional<QdVector> sum;
+  };
+  CrowdedVertices<Common> crowded;
   return calc_normals(mesh, [&](int32_t p, Neighbours neighbours, const vec<QdVector> &faces) {
+    if (Common *common = crowded.at(neighbours)) {
+      if (!std::exchange(common->is_known, true)) {
+        common->sum = sum_within(neighbours, faces, crease_angle);
+      }
+      if (common->sum) return *common->sum;
+    }
     QdVector sum = {};
     for (const int32_t q : neighbours) {
       if (q == p || std::clamp(dot(faces[p], faces[q]), -1.0f, 1.0f) > threshold) {
@@ -149,8 +196,15 @@ std::optional<int32_t> calc_normals_by_angle(Mesh &mesh, float crease_angle) {
 }
 
 std::optional<int32_t> calc_normals_by_masks(Mesh &mesh, std::span<const uint32_t> masks) {
+  struct Common {
+    uint32_t mask = 0;
+    QdVector sum = {};
+  };
+  CrowdedVertices<Common> crowded;
   return calc_normals(mesh, [&](int32_t p, Neighbours neighbours, const vec<QdVector> &faces) {
     if (masks[p] == 0) return faces[p];
+    Common *common = crowded.at(neighbours);
+    if (common && common->mask == masks[p]) return common->sum;
     // A neighbour brings its other groups along.
     uint32_t group = masks[p], before;
     do {
@@ -163,6 +217,7 @@ std::optional<int32_t> calc_normals_by_masks(Mesh &mesh, std::span<const uint32_
     for (const int32_t q : neighbours) {
       if (masks[q] & group) sum = sum + faces[q];
     }
+    if (common) *common = {masks[p], sum};
     return sum;
   });
 }

@@ -6,6 +6,7 @@
 #include "core/text.h"
 #include "image/file_driver.h"
 #include "materials/texture_image.h"
+#include "materials/textures.h"
 #include "quivex/materials.h"
 #include "render/automatic_maps.h"
 #include "scene/scene.h"
@@ -59,8 +60,9 @@ std::string reflect_map_path(std::string_view name) {
   return std::string(folder) + string_to_lower(name.substr(folder.size())) + ".tif";
 }
 
-/// The instance, when it can have maps.
+/// The instance, when it can have maps. They are pictures, so images get another chance.
 Instance *find_map_wearer(std::string_view name) {
+  retry_failed_images();
   Instance *instance = find_instance(name);
   return instance && instance->shows_geometry() ? instance : nullptr;
 }
@@ -77,7 +79,10 @@ bool write_cube_map_files(std::string_view instance_name, std::string_view file_
   const std::string base = string_to_lower(split_file_base_name(file_base));
   const std::string list = folder + padded(base, 8) + ".CUB";
   File file = open_file(list, "w", g_scene->opt.confirm_overwrites, kFolderVariable);
-  if (!file) return false;
+  if (!file) {
+    report(Severity::error, "OUTERR_FILE_OPEN_WRITE", running_command(), "list of images", list);
+    return false;
+  }
   std::fprintf(file.get(),
                "#\n# 6-sided cubical environment map images in TIFF format\n"
                "# created from instance '%s'.\n#\n\n",

@@ -178,24 +178,32 @@ ImageMapping map_image(TextureImageRef image) {
   return mapping;
 }
 
-/// The view through one side of the cube. Nothing when the side is too close to look through.
+/// The view through one side of the box around the mirror. Nothing where the centre lies on it.
 std::optional<Camera::Settings> face_camera(const FaceDirection &face, const QdVector &centre,
-                                            const BoundingBox &box) {
-  constexpr float kClosest = 0.01f;
+                                            const BoundingBox &box,
+                                            const BoundingBox &surroundings) {
+  constexpr float kRounding = 5e-7f;                // of the largest coordinate
   constexpr double kHalfView = 0.7862708280234454;  // a little more than 45 degrees hides the seams
   const float along = face.ahead.x + face.ahead.y + face.ahead.z;
   const float to_side =
       std::abs(dot(along > 0 ? box.maximum - centre : centre - box.minimum, face.ahead));
-  float hither = 0.2f * to_side;
-  if (hither < kClosest) hither = to_side;
-  if (!(hither >= kClosest)) return {};
+  const QdVector &low = box.minimum, &high = box.maximum;
+  if (!(to_side > kRounding * std::max({-low.x, -low.y, -low.z, high.x, high.y, high.z}))) {
+    return {};
+  }
+  const QdVector farthest = {
+      std::max(surroundings.maximum.x - centre.x, centre.x - surroundings.minimum.x),
+      std::max(surroundings.maximum.y - centre.y, centre.y - surroundings.minimum.y),
+      std::max(surroundings.maximum.z - centre.z, centre.z - surroundings.minimum.z)};
 
   Camera::Settings camera;
   camera.look_from = centre;
   camera.look_at = centre + face.ahead * 100;
   camera.look_up = face.up;
-  camera.window_distance = camera.hither = hither;
-  camera.window_width = camera.window_height = static_cast<float>(2 * std::tan(kHalfView) * hither);
+  camera.window_distance = camera.hither = 0.2f * to_side;
+  camera.yon = std::max(camera.yon, 1.01f * std::sqrt(dot(farthest, farthest)));
+  camera.window_width = camera.window_height =
+      static_cast<float>(2 * std::tan(kHalfView) * camera.hither);
   return camera;
 }
 
@@ -350,7 +358,8 @@ bool render_auto_cube_map(Instance &instance) {
   const BoundingBox box = transform_box(wearer->box, wearer->to_world);
   const MapUnderWay map_under_way;
   for (int i = 0; i < kFaces; ++i) {
-    std::optional<Camera::Settings> camera = face_camera(kFaceDirections[i], centre, box);
+    std::optional<Camera::Settings> camera =
+        face_camera(kFaceDirections[i], centre, box, wearer->surroundings);
     if (!camera) continue;
     camera->resolution_override_x = camera->resolution_override_y = settings.image_resolution;
     PassRequest request = {.options = map_options(settings),

@@ -68,23 +68,30 @@ class Background::TexturedSurface {
         width_(camera.window_width * size.x_scale),
         height_(camera.window_height * size.y_scale),
         distance_(camera.window_distance),
-        pixel_u_(1 / static_cast<float>(size.width)),
-        pixel_v_(1 / static_cast<float>(size.frame_height)) {}
+        pixel_u_(1 / static_cast<float>(size.whole_width())),
+        pixel_v_(1 / static_cast<float>(size.whole_height())) {}
 
-  /// Neighbours are worked out together.
+  /// Neighbours are worked out together; each thread keeps those that it asked for last.
   QvRgba at_pixel(int x, int y) const {
-    const int group = x / kLanes;
-    if (group != group_ || y != row_) {
-      group_ = group;
-      row_ = y;
-      sample((to_float(kLaneNumbers + group * kLanes) + 0.5f) * pixel_u_,
-             lanes((static_cast<float>(y) + 0.5f) * pixel_v_));
+    struct Group {
+      unsigned surface = 0;
+      int column = 0, row = 0;
+      LaneColour colours;
+    };
+    thread_local Group last;
+    const int column = x / kLanes;
+    if (last.surface != number_ || last.column != column || last.row != y) {
+      last.surface = number_;
+      last.column = column;
+      last.row = y;
+      sample((to_float(kLaneNumbers + column * kLanes) + 0.5f) * pixel_u_,
+             lanes((static_cast<float>(y) + 0.5f) * pixel_v_), last.colours);
     }
-    return one_of(colours_, x % kLanes);
+    return one_of(last.colours, x % kLanes);
   }
 
  private:
-  VECTORISED void sample(const Lanes &u, const Lanes &v) const {
+  VECTORISED void sample(const Lanes &u, const Lanes &v, LaneColour &colours) const {
     TextureFootprint footprint = {};
     footprint.u = u;
     footprint.v = v;
@@ -98,7 +105,7 @@ class Background::TexturedSurface {
     samples.point = {(u - 0.5f) * width_, (v - 0.5f) * height_, lanes(distance_)};
     samples.normal = samples.face_normal = lanes(QdVector{0, 0, -1});
     layers_.apply(footprint, Mask{} - 1, samples);
-    colours_ = samples.values.diffuse_colour;
+    colours = samples.values.diffuse_colour;
   }
 
   const Surface &surface_;
@@ -107,9 +114,8 @@ class Background::TexturedSurface {
   const float width_, height_, distance_;
   const float pixel_u_, pixel_v_;
 
-  // The samples worked out last.
-  mutable int group_ = -1, row_ = -1;
-  mutable LaneColour colours_;
+  static inline unsigned made_ = 0;
+  const unsigned number_ = ++made_;  ///< no other surface has it
 };
 
 Background::Background(const SceneOptions &options, bool shown)

@@ -21,7 +21,8 @@ struct CameraFrame {
     distance = vector_direction_distance(camera.look_from, camera.look_at, back);
     if (distance < 0 || vector_normalize_length(right) < 0) return false;
     right = cross(right, back);
-    if (vector_normalize_length(right) < 0) return false;
+    constexpr float kParallel = 1e-6f;  // as the sine of the angle
+    if (vector_normalize_length(right) < kParallel) return false;
     up = cross(back, right);
     return true;
   }
@@ -100,11 +101,11 @@ std::optional<bool> manipulate(Keyword keyword, Args &args, Settings &camera) {
 }  // namespace
 
 void dolly_camera(Settings &camera, Code which, const QdVector &offset) {
-  constexpr float kNearest = 0.01f;
   CameraFrame frame;
   if (!frame.set(camera)) return;
-  if (which == tok::LOOK_FROM && frame.distance + offset.z < kNearest) return;
-  if (which == tok::LOOK_AT && frame.distance - offset.z < kNearest) return;
+  const float nearest = std::min(0.01f, 0.001f * frame.distance);
+  if (which == tok::LOOK_FROM && frame.distance + offset.z < nearest) return;
+  if (which == tok::LOOK_AT && frame.distance - offset.z < nearest) return;
   const QdVector move = frame.to_world(offset);
   if (which != tok::LOOK_AT) camera.look_from = camera.look_from + move;
   if (which != tok::LOOK_FROM) camera.look_at = camera.look_at + move;
@@ -180,8 +181,10 @@ void eyerot(Camera &camera, float angle, Follow follow, Code direction, const Qd
       report_unknown_code("eyerot()");
       return;
   }
-  Settings &settings = camera.settings;
-  rotate_camera_eye(settings, rotation, pivot ? *pivot : settings.look_from);
+  Settings turned = camera.settings;
+  rotate_camera_eye(turned, rotation, pivot ? *pivot : turned.look_from);
+  if (!check_eye(turned)) return;
+  camera.settings = turned;
   show_view(camera, follow);
 }
 

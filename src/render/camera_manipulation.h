@@ -18,7 +18,7 @@ void rotate_camera_eye(Camera::Settings &camera, const QdMatrix &rotation, const
 void eyetrans(Camera &camera, float distance, Follow follow, Code direction);
 
 /// Turns the camera LEFT, RIGHT, UP, DOWN, CW or CCW by degrees, in place or about a pivot, and
-/// sets the view up.
+/// sets the view up, unless the new eye is refused.
 void eyerot(Camera &camera, float angle, Follow follow, Code direction, const QdVector *pivot);
 
 }  // namespace qv

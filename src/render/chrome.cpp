@@ -22,8 +22,8 @@ QdVector reflection_vector(const QdVector &point, const QdVector &normal, const 
 
 QvRgba sample_chrome_map(const Chrome &chrome, const QdVector &point, const QdVector &normal,
                          const QdVector &offset, const View &view) {
-  QdVector direction =
-      transform_vector(reflection_vector(point, normal, offset), view.world_to_eye);
+  const QdVector ray = view.perspective ? point : QdVector{0, 0, 1};
+  QdVector direction = transform_vector(reflection_vector(ray, normal, offset), view.world_to_eye);
   if (chrome.rotation) direction = transform_vector(direction, *chrome.rotation);
   const float height = (direction.y + 1) * 0.5f;
   return height < 0.5f ? blend(chrome.ground, chrome.horizon, height * 2)

@@ -65,9 +65,10 @@ class PlaneCut {
   void add_crossing(int p, float dp, int c, float dc) {
     const float t = dp / (dp - dc);
     const int farther = std::abs(dp) > std::abs(dc) ? p : c;
+    constexpr float kCancelled = 0.001f;
     const auto direction = [&](const QvPoint *directions) {
       QdVector v = xyz(between(directions[p], directions[c], t));
-      return vector_normalize_length(v) < 0 ? directions[farther] : vector_to_point(v);
+      return vector_normalize_length(v) < kCancelled ? directions[farther] : vector_to_point(v);
     };
     to_.vertices[count_] = between(from_.vertices[p], from_.vertices[c], t);
     if (normals_) to_.normals[count_] = direction(from_.normals);
@@ -97,15 +98,27 @@ void ViewVolume::set_window(const Camera::Settings &camera, const ImageSize &ima
 
 void ViewVolume::set_window(bool perspective, float distance, float width, float height,
                             float hither, float yon) {
-  const float w = width / 2, h = height / 2, d = distance;
-  if (perspective) {
-    planes_ = {{{d, 0, w, 0}, {-d, 0, w, 0}, {0, d, h, 0}, {0, -d, h, 0}}};
-  } else {
-    planes_ = {{{1, 0, 0, w}, {-1, 0, 0, w}, {0, 1, 0, h}, {0, -1, 0, h}}};
-  }
+  perspective_ = perspective;
+  distance_ = distance;
+  std::ranges::copy(sides_of({-width / 2, -height / 2, width / 2, height / 2}), planes_.begin());
   planes_[4] = {0, 0, 1, -hither};
   planes_[5] = {0, 0, -1, yon};
-  count_ = 6;
+  count_ = cutting_ = 6;
+}
+
+std::array<ViewVolume::Plane, 4> ViewVolume::sides_of(const WindowPart &part) const {
+  const auto &[left, bottom, right, top] = part;
+  const float d = distance_;
+  if (perspective_) {
+    return {{{d, 0, -left, 0}, {-d, 0, right, 0}, {0, d, -bottom, 0}, {0, -d, top, 0}}};
+  }
+  return {{{1, 0, 0, -left}, {-1, 0, 0, right}, {0, 1, 0, -bottom}, {0, -1, 0, top}}};
+}
+
+void ViewVolume::look_at(const WindowPart &part, bool cuts) {
+  std::ranges::copy(sides_of(part), planes_.begin() + cutting_);
+  count_ = cutting_ + 4;
+  if (cuts) cutting_ = count_;
 }
 
 void ViewVolume::add_mirror(const MirrorPlane &mirror, const View &view) {
@@ -115,15 +128,20 @@ void ViewVolume::add_mirror(const MirrorPlane &mirror, const View &view) {
   const Plane plane = {normal.x, normal.y, normal.z, -dot(point, normal)};
   // The eye itself is always cut off.
   planes_[6] = plane.d > 0 ? Plane{-plane.a, -plane.b, -plane.c, -plane.d} : plane;
-  count_ = 7;
+  count_ = cutting_ = 7;
 }
 
 Inside ViewVolume::place_of(const BoundingBox &box, const QdMatrix &to_eye) const {
   std::array<QvPoint, 8> corners = bbox_to_corners(box);
   transform_points(corners, to_eye);
-  const CrossedPlanes crossed = crossed_planes(corners);
-  if (crossed.outside) return Inside::outside;
-  return crossed.planes ? Inside::partly : Inside::wholly;
+  unsigned any = 0, all = ~0u;
+  for (const QvPoint &corner : corners) {
+    const unsigned beyond = planes_beyond(corner);
+    any |= beyond;
+    all &= beyond;
+  }
+  if (all) return Inside::outside;
+  return any ? Inside::partly : Inside::wholly;
 }
 
 /// The planes that a point lies beyond, as bits.
@@ -142,7 +160,7 @@ CrossedPlanes ViewVolume::crossed_planes(std::span<const QvPoint> points) const 
     any |= beyond;
     all &= beyond;
   }
-  return {any, all != 0};
+  return {any & ((1u << cutting_) - 1), all != 0};
 }
 
 bool ViewVolume::clip(QvPipePoly &poly, unsigned planes) {

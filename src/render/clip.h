@@ -24,6 +24,9 @@ class ViewVolume {
   void set_window(bool perspective, float distance, float width, float height, float hither,
                   float yon);
   void set_window(const Camera::Settings &camera, const ImageSize &image);
+  /// What lies beside a part of the window is outside as well. Where polygons are not cut there,
+  /// they show the same in that part as in the whole. To be called last.
+  void look_at(const WindowPart &part, bool cuts);
   /// Also cuts off what stands before a mirror of the world, where the eye is. To be called after
   /// set_window.
   void add_mirror(const MirrorPlane &mirror, const View &view);
@@ -46,9 +49,13 @@ class ViewVolume {
 
  private:
   unsigned planes_beyond(const QvPoint &p) const;
+  std::array<Plane, 4> sides_of(const WindowPart &part) const;
 
-  std::array<Plane, 7> planes_ = {};  ///< left, right, bottom, top, near, far and the mirror
-  int count_ = 6;
+  /// Left, right, bottom, top, near and far, the mirror, and the sides of the part looked at.
+  std::array<Plane, 11> planes_ = {};
+  int count_ = 6, cutting_ = 6;
+  bool perspective_ = true;
+  float distance_ = 1;        ///< of the window
   PolygonArrays clipped_[2];  ///< a polygon goes to and fro between them, plane by plane
 };
 

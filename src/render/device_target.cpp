@@ -1,3 +1,5 @@
+#include <utility>
+
 #include "image/device.h"
 #include "render/atmosphere.h"
 #include "render/pass.h"
@@ -10,11 +12,10 @@ class DeviceTarget : public ImageTarget {
   bool open(RenderPass &pass) override {
     pass_ = &pass;
     const SizeWish wish = pass.host ? pass.host->size_wish() : SizeWish();
-    const SizeRules rules(pass.options, pass.camera.settings);
-    if (!open_output_device(pass.options, rules, wish, pass.background.at_pixel(0, 0)))
-      return false;
+    const QvRgba background = pass.background.at_pixel(0, 0);
+    if (!open_output_device(pass.options, pass.size_rules(), wish, background)) return false;
     pass.size = output_size();
-    pass.background.set_size(pass.size.width, pass.size.frame_height);
+    pass.background.set_size(pass.size.whole_width(), pass.size.whole_height());
     varies_ = pass.background.varies();
     colour_ = background_pixel(pass, 0, 0);
     row_ = ImageRow(pass.size.width);
@@ -27,8 +28,9 @@ class DeviceTarget : public ImageTarget {
   }
 
   void close() override {
-    flush_output_device();
-    if (g_scene->devices_open && pass_->options.close_device) close_output_device();
+    if (!std::exchange(flushed_, true)) flush_output_device();
+    // One that was left while it opened is closed in any case.
+    if (pass_->options.close_device || !g_scene->devices_open) close_output_device();
   }
 
   bool takes_pixels() const override { return all_drivers_set_pixels(); }
@@ -36,7 +38,9 @@ class DeviceTarget : public ImageTarget {
 
  private:
   void compose(int frame_row, const QvRgba *line) {
-    const auto pixel = [&](int x) { return background_pixel(*pass_, x, frame_row); };
+    const auto pixel = [&](int x) {
+      return background_pixel(*pass_, pass_->size.left + x, frame_row);
+    };
     row_.constant = !line && varies_ == Background::Varies::nowhere;
     if (row_.constant) {
       row_.set(0, colour_);
@@ -73,6 +77,7 @@ class DeviceTarget : public ImageTarget {
   ImageRow row_;
   Background::Varies varies_ = Background::Varies::nowhere;
   QvRgba colour_ = {};  ///< of the background, where it varies nowhere
+  bool flushed_ = false;
 };
 
 }  // namespace

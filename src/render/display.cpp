@@ -2,6 +2,7 @@
 #include "core/library.h"
 #include "core/output.h"
 #include "core/report.h"
+#include "materials/textures.h"
 #include "render/pass.h"
 #include "render/render.h"
 
@@ -22,6 +23,7 @@ void display(RenderPass &pass, Instance &instance) {
 }
 
 PassRequest display_request() {
+  retry_failed_images();
   PassRequest request;
   request.follow = Follow::own_matrix;
   return request;

@@ -45,8 +45,8 @@ struct Interior {
 };
 
 template <DepthTest test, bool whole_depths, bool halves>
-LANE_FUNCTION Mask fill_span(SampleGroup *row, int first, int last, float depth, float second_half,
-                             const Interior &inside, uint32_t owner) {
+LANE_FUNCTION Mask fill_span(SampleGroup *row, int first, int last, float least_step, float depth,
+                             float second_half, const Interior &inside, uint32_t owner) {
   Mask covered = {};
   for (int i = first / kLanes; i <= last / kLanes; ++i) {
     SampleGroup &group = row[i];
@@ -54,7 +54,7 @@ LANE_FUNCTION Mask fill_span(SampleGroup *row, int first, int last, float depth,
     const Lanes step = to_float(column - first);
     Mask passes = (column >= first) & (column <= last);
     if constexpr (test != DepthTest::always) {
-      Lanes here = depth + step * inside.depth.dx;
+      Lanes here = depth + at_least(step, least_step) * inside.depth.dx;
       if constexpr (whole_depths) here = to_float(to_integer(here));
       passes &= test == DepthTest::nearer ? here < group.depth : here <= group.depth;
       group.depth = passes ? here : group.depth;
@@ -99,15 +99,20 @@ LANE_FUNCTION bool fill_rows(const SampleRows &rows, const ScreenVertex *vertice
     first = first > 0 ? first : Mask{};
     last = last < rows.width ? last : Mask{} + (rows.width - 1);
 
-    const Lanes dx = (is_wide ? to_float(first) : left) - inside.x, dy = y - inside.y;
+    // Outside the polygon a hidden face would come before the one that hides it: what is covered in
+    // part has the depth of its covered part's middle.
+    const Lanes inset = left - to_float(first);
+    const Lanes least_step = is_wide & (inset > 0) ? (inset + 0.5f) * 0.5f : Lanes{};
+    const Lanes middle = (left + right) * 0.5f;
+    const Lanes dx = (is_wide ? to_float(first) : middle) - inside.x, dy = y - inside.y;
     const Lanes depth = inside.depth.at(dx, dy);
     const Lanes second_half = halves ? inside.second_half.at(dx, dy) : Lanes{};
 
     const int end = std::min(last_row - begin + 1, kLanes);
     SampleGroup *row = rows.row(begin);
     for (int i = 0; i < end; ++i, row += rows.groups) {
-      covered |= fill_span<test, whole_depths, halves>(row, first[i], last[i], depth[i],
-                                                       second_half[i], inside, owner);
+      covered |= fill_span<test, whole_depths, halves>(row, first[i], last[i], least_step[i],
+                                                       depth[i], second_half[i], inside, owner);
     }
   }
   return any(covered);

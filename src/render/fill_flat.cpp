@@ -26,9 +26,14 @@ void PolygonBuffer::fill_unshaded(const ScreenPolygon &polygon) {
   const Code own = polygon.surface.shading_override;
   if (own == tok::FLAT_SHADING || own == tok::GOURAUD_SHADING) {
     VertexLanes vertex = {};
-    vertex.set(0, polygon.poly.vertices[0], vector_to_point(polygon.plane.normal), colour);
+    vertex.set(0, polygon.first_vertex(), vector_to_point(polygon.plane.normal), colour);
     shade_vertices(pass_, polygon.surface, polygon.place.instance, 1, vertex);
     colour = one_of(vertex.colour, 0);
+  }
+  const QvRgba *outline = outline_colour(opt_, polygon.surface);
+  if (polygon.part && polygon.part->is_contour) {
+    if (outline) draw_outline(*outline);
+    return;
   }
   if (vertices_.size() < 3) {
     draw_outline(colour);
@@ -41,7 +46,7 @@ void PolygonBuffer::fill_unshaded(const ScreenPolygon &polygon) {
     const bool is_line = (a.x == b.x && a.x == last.x) || (a.y == b.y && a.y == last.y);
     if (!is_line) fill_polygon(rows_, std::array{a, b, last}, test(DepthTest::not_farther), owner);
   }
-  if (const QvRgba *outline = outline_colour(opt_, polygon.surface)) draw_outline(*outline);
+  if (outline && !polygon.part) draw_outline(*outline);
 }
 
 void PolygonBuffer::draw_outline(const QvRgba &colour) {

@@ -57,7 +57,8 @@ std::unique_ptr<Finish> Finishes::make(const Key &key) const {
     }
   }
   if (casts_only) return finish->textures ? std::move(finish) : nullptr;
-  finish->reflections.emplace(surface, view.eye_to_world, automatic_maps(key.place));
+  finish->reflections.emplace(surface, view.eye_to_world, view.perspective,
+                              automatic_maps(key.place));
   if (finish->reflections->empty()) finish->reflections.reset();
   return finish->textures || finish->reflections ? std::move(finish) : nullptr;
 }

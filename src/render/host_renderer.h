@@ -35,6 +35,7 @@ class HostRenderer {
   bool call(uint16_t code);
   void send(uint16_t code);
   void describe_view();
+  QdMatrix centred_view() const;
 
   RenderPass &pass_;
   QvUdrRequest request_ = {};

@@ -20,7 +20,8 @@ class ImageTarget {
   virtual bool open(RenderPass &) { return true; }
   /// Takes a row, premultiplied by alpha; null for one that shows the background only.
   virtual void row(int row, int frame_row, const QvRgba *line) = 0;
-  /// The picture is finished, or has been aborted.
+  /// The picture is finished, or has been aborted. A fatal report on the way calls this again, to
+  /// do what is left.
   virtual void close() {}
 
   /// True when pixels may also come one by one, as soon as they are known.

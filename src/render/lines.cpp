@@ -9,13 +9,20 @@
 namespace qv {
 namespace {
 
-/// The image with one more pixel on every side.
+/// What the image shows of the whole picture, which counts with one more pixel on every side.
 struct Window {
-  explicit Window(const ImageSize &image)
-      : left(-1.0f / static_cast<float>(image.width)),
-        bottom(-1.0f / static_cast<float>(image.height)) {}
-  float left, bottom;
-  float right = 1 - left, top = 1 - bottom;
+  explicit Window(const ImageSize &image) {
+    const auto place = [](int pixels, int whole) {
+      if (pixels == 0) return -1.0f / static_cast<float>(whole);
+      return static_cast<float>(pixels) / static_cast<float>(std::max(whole - 1, 1));
+    };
+    const int width = image.whole_width(), height = image.whole_height();
+    left = place(image.left, width);
+    bottom = place(image.bottom, height);
+    right = image.right ? place(image.left + image.width, width) : 1 - place(0, width);
+    top = image.top ? place(image.bottom + image.height, height) : 1 - place(0, height);
+  }
+  float left, bottom, right, top;
 };
 
 /// The part of a line that has not been cut off, from 0 at its start to 1 at its end.
@@ -82,8 +89,12 @@ bool clip_line_2d(const ImageSize &image, QvPoint &from, QvPoint &to) {
 }
 
 QvDevicePoint device_point(const ImageSize &image, const QvPoint &ndc) {
-  return {static_cast<QdShort>(static_cast<float>(image.width - 1) * ndc.x),
-          static_cast<QdShort>(static_cast<float>(image.height - 1) * ndc.y)};
+  const auto pixel = [](float ndc, int whole, int first, int count) {
+    const int place = static_cast<int>(static_cast<float>(whole - 1) * ndc) - first;
+    return static_cast<QdShort>(std::clamp(place, 0, count - 1));
+  };
+  return {pixel(ndc.x, image.whole_width(), image.left, image.width),
+          pixel(ndc.y, image.whole_height(), image.bottom, image.height)};
 }
 
 void draw_polyline_2d(RenderPass &pass, std::span<QvDevicePoint> points, QvPolylineRecord record) {

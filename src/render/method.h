@@ -28,6 +28,13 @@ struct FacePlane {
 /// What polygons can have on them: texture_kinds of a QvPipePoly.
 enum TextureKind : uint16_t { kImageTextures = 0x40, kPatternTextures = 0x80 };
 
+/// What a triangle knows of a polygon with dents or holes that was cut for a method.
+struct PolygonPart {
+  QvPoint first_vertex = {};  ///< of the whole, in eye space: where flat shading lights it
+  bool continues = false;     ///< the polygon that the part before belongs to
+  bool is_contour = false;    ///< no triangle, but what an outline follows
+};
+
 /// A polygon on its way to the method: projected, not culled, and its vertices lit for flat and
 /// Gouraud shading, unless the method does that.
 struct ScreenPolygon {
@@ -37,7 +44,10 @@ struct ScreenPolygon {
   const PrimitivePlace &place;
   const Finish *finish;  ///< null for none
   const FacePlane &plane;
-  bool shows_back = false;  ///< the vertex normals point away from the side that is seen
+  bool shows_back = false;            ///< the vertex normals point away from the side that is seen
+  const PolygonPart *part = nullptr;  ///< null for a whole polygon
+
+  const QvPoint &first_vertex() const { return part ? part->first_vertex : poly.vertices[0]; }
 };
 
 // attribute_flags of a polygon: what the method has to carry per vertex

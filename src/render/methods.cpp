@@ -13,7 +13,10 @@ class BackgroundOnly : public RenderMethod {
   using RenderMethod::RenderMethod;
   void polygon(const ScreenPolygon &) override {}
   void finish() override {
-    for (int row = pass_.size.height - 1; row >= 0; --row) pass_.put_out(row, row, nullptr);
+    const int bottom = pass_.size.bottom;
+    for (int row = pass_.size.height - 1; row >= 0; --row) {
+      pass_.put_out(row, row + bottom, nullptr);
+    }
   }
 };
 
@@ -25,9 +28,12 @@ using T = MethodTraits;
 constexpr unsigned kShades = T::vertex_attributes | T::takes_lit_colours | T::textures;
 constexpr unsigned kShadesPixels = kShades | T::has_lights;
 
+constexpr unsigned kFillsConvex =
+    kShadesPixels | T::polls_each_polygon | T::lights_vertices | T::fills_convex;
+
 constexpr MethodTraits kMethods[] = {
-    {tok::ZBUFFER, kShadesPixels | T::polls_each_polygon | T::lights_vertices, make_zbuffer},
-    {tok::PAINTERS, kShadesPixels | T::polls_each_polygon | T::lights_vertices, make_painter},
+    {tok::ZBUFFER, kFillsConvex, make_zbuffer},
+    {tok::PAINTERS, kFillsConvex, make_painter},
     {tok::ZSCANLINE, kShadesPixels | T::scans_rows, make_zscanline},
     {tok::HIDDENRAS, T::scans_rows, make_hidden_lines},
     {tok::SHADOWMAP, T::textures | T::scans_rows, make_shadow_depths},

@@ -17,11 +17,12 @@ struct MethodTraits {
     background_only = 0x40,     ///< projects nothing
     lights_vertices = 0x80,     ///< does flat and Gouraud shading itself, where it shows
     has_lights = 0x100,
+    fills_convex = 0x200,  ///< polygons with dents or holes come to it in triangles
   };
 
   Code code;
   unsigned flags;
-  /// Null while the library has no such method, and for CUSTOM, where the host draws.
+  /// Null for CUSTOM, where the host draws.
   std::unique_ptr<RenderMethod> (*make)(RenderPass &pass);
 
   bool has(unsigned flag) const { return flags & flag; }

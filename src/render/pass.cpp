@@ -28,11 +28,6 @@ RenderPass::~RenderPass() {
   if (g_innermost == this) g_innermost = outer_.pass;
 }
 
-int RenderPass::back_side() const {
-  const auto &invert = camera.settings.invert;
-  return request.mirror || (invert && invert->enabled) ? -1 : 1;
-}
-
 void RenderPass::put_out(int row, int frame_row, const QvRgba *line) {
   // The other methods ask the host while they work.
   if (!traits->has(MethodTraits::polls_each_polygon) &&
@@ -60,7 +55,7 @@ bool RenderPass::open() {
   start_statistics(statistics, outer_.pass == nullptr);
   choose_contents();
   place_camera();
-  size = SizeRules(options, camera.settings).decide();
+  size = size_rules().decide();
   start_render_state(size, options.render_level, options.fast_wireframe);
   if (!open_target()) {
     close();
@@ -105,7 +100,7 @@ bool RenderPass::open_target() {
     host = std::make_unique<HostRenderer>(*this);
     if (!host->open()) return false;
     textured &= host->request().texture_wanted != 0;
-    size = SizeRules(options, camera.settings).decide(host->size_wish());
+    size = size_rules().decide(host->size_wish());
     publish_image_size(size);
     if (!host->request().device_output) return true;
   }
@@ -126,6 +121,20 @@ void RenderPass::set_up_view() {
   if (!clips) return;
   volume.set_window(camera.settings, size);
   if (mirror) volume.add_mirror(*mirror, view);
+  if (size.is_area()) look_at_area();
+}
+
+/// With some pixels around, for the filters reach across its border.
+void RenderPass::look_at_area() {
+  constexpr int kMargin = 3;
+  const auto share = [](int pixels, int whole) {
+    return static_cast<float>(pixels) / static_cast<float>(whole);
+  };
+  const int width = size.whole_width(), height = size.whole_height();
+  const Viewport area = {share(size.left - kMargin, width), share(size.bottom - kMargin, height),
+                         1 - share(size.right - kMargin, width),
+                         1 - share(size.top - kMargin, height)};
+  volume.look_at(window_part(camera.settings, size, area), false);
 }
 
 // --- the end -------------------------------------------------------------------------------------
@@ -162,21 +171,22 @@ void RenderPass::draw_world_axes() {
   }
 }
 
-/// Ends the pass, whatever state it is in. What a report interrupts here is gone through once more
-/// by the abort that it leads to.
+/// Ends the pass, whatever state it is in. The abort that a report here leads to does what is left.
 void RenderPass::close() {
   if (std::exchange(working_, false)) {
     record_statistics(*this);
     remember_view(view, pipeline.primitive_view());
     method.reset();
   }
-  if (std::exchange(target_open_, false)) target->close();
+  if (target_open_) target->close();
+  target_open_ = false;
   if (host) host->shut_down();
-  if (!std::exchange(open_, false)) return;
-  end();
+  if (!open_) return;
   if (g_abort_in_progress && options.render_level == tok::RAYTRACE) free_raytrace_data();
   pipeline.release();
-  notify_user_interrupt(2, -1, -1);
+  if (!std::exchange(host_knows_end_, true)) notify_user_interrupt(2, -1, -1);
+  open_ = false;
+  end();
   return_to_outer_pass();
   if (!is_quiet()) report(Severity::info, "INFO_PIPELINE_CLOSED", "close_pipeline()");
 }

@@ -32,13 +32,7 @@
 namespace qv {
 
 struct MethodTraits;
-
-/// A part of a view that is rendered as a picture of its own.
-struct CropArea {
-  int width, height;     ///< pixels
-  float zoom_x, zoom_y;  ///< how much larger the whole view would be
-  float x, y;            ///< the area's first corner in the view, 0 to 1
-};
+struct PixelArea;
 
 struct PassRequest {
   SceneOptions options = g_scene->opt;          ///< options.render_level is the method
@@ -47,12 +41,13 @@ struct PassRequest {
   /// Takes the picture. Null: the output devices, or for a shadow map nobody.
   std::unique_ptr<ImageTarget> target = nullptr;
   std::optional<MirrorPlane> mirror = {};  ///< the world is seen in it
-  std::optional<CropArea> crop = {};       ///< when the camera shows a part of another one's view
+  std::optional<Viewport> area = {};       ///< of the picture that is put out; else the whole
 
-  /// For a shadow map: whose face the depths go to.
+  /// For a shadow map: whose face the depths go to, and who wants to know where shadows fall.
   struct {
     ShadowMap *map = nullptr;
     int face = 0;
+    PixelArea *shadows = nullptr;
   } shadow = {};
 
   // What is drawn.
@@ -75,7 +70,8 @@ class RenderPass : public Abortable {
   bool is_open() const { return open_; }
 
   /// Hands a row to the target, from the top one down; null shows the background only. Rows count
-  /// from 0 at the bottom. `frame_row` differs from `row` only in field rendering.
+  /// from 0 at the bottom. `frame_row` is the row of the whole picture: another one in field
+  /// rendering, and where only an area is put out.
   void put_out(int row, int frame_row, const QvRgba *line);
 
   /// True when the pass tells the host nothing of its progress.
@@ -84,8 +80,8 @@ class RenderPass : public Abortable {
            options.display_mode == tok::CUBICALENVMAP;
   }
 
-  /// The side of a polygon that faces away from the eye: 1, or in a mirror -1.
-  int back_side() const;
+  /// What decides about the size of its image.
+  SizeRules size_rules() const { return {options, camera.settings, request.area}; }
 
   // --- what it is made with ----------------------------------------------------------------------
 
@@ -116,6 +112,7 @@ class RenderPass : public Abortable {
   void place_camera();
   bool open_target();
   void set_up_view();
+  void look_at_area();
   void draw_world_axes();
   void close();
   void return_to_outer_pass();
@@ -127,7 +124,7 @@ class RenderPass : public Abortable {
     RenderPass *pass = nullptr;
     QvRenderState state;
   } outer_;
-  bool open_ = false, working_ = true, target_open_ = false;
+  bool open_ = false, working_ = true, target_open_ = false, host_knows_end_ = false;
 };
 
 /// The innermost pass under way, null for none.

@@ -10,10 +10,18 @@ namespace {
 
 constexpr float kNegligible = 0.002f;
 
-/// Also for vectors that a scaled instance has made too short for vector_normalize_length.
-QdVector unit_direction(const QdVector &v) {
-  const float length = std::hypot(v.x, v.y, v.z);
-  return length > 0 ? v * (1 / length) : QdVector{0, 1, 0};
+QdVector unit_direction(QdVector v) {
+  vector_normalize_length(v);
+  return v;
+}
+
+/// How much longer a matrix makes things, as a mean of the axes.
+float scale_of(const QdMatrix &matrix) {
+  double squared = 0;
+  for (int i = 0; i < 3; ++i) {
+    for (int j = 0; j < 3; ++j) squared += double{matrix.m[i][j]} * matrix.m[i][j];
+  }
+  return static_cast<float>(std::sqrt(squared / 3));
 }
 
 /// The matrix of what the light is attached to.
@@ -33,7 +41,9 @@ EyeLight place_lamp(const Light &light, const QdMatrix &carrier, const View &vie
     return transform_position(in_world, view.world_to_eye);
   };
   const Light::Settings &settings = light.settings;
-  EyeLight place = {.position = to_eye(settings.shine_from)};
+  EyeLight place = {
+      .position = to_eye(settings.shine_from),
+      .distance = settings.distance * scale_of(matrix_multiply(light.matrix, carrier))};
   if (settings.model != tok::LIGHT_SPOT) return place;
   if (shading != tok::SMOOTH_SHADING && shading != tok::OFF) {
     report(Severity::warning, "ERR_SPOT_GOUR", "xform_lights_to_eye_space()", light.name);
@@ -74,7 +84,7 @@ void PassLights::place(const View &view, Follow follow, const SceneOptions &opti
     EyeLight &place = places_[&light];
     if (light.settings.model == tok::LIGHT_DIRECTION) {
       const QdVector direction = world_light_direction(light, carrier);
-      place = {{}, transform_vector(direction, view.eye_to_world)};
+      place = {.direction = transform_vector(direction, view.eye_to_world)};
     } else {
       place = place_lamp(light, carrier, view, options.shading);
     }
@@ -118,7 +128,7 @@ LightSet::LightSet(const Instance *instance, const EyeLights &places) {
                       .cos_cutoff = settings.cos_cutoff,
                       .cos_inner = settings.cos_inner,
                       .decay = settings.decay,
-                      .distance = settings.distance,
+                      .distance = place.distance,
                       .light = &light,
                       .shadows = place.shadows});
   }

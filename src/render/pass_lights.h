@@ -31,6 +31,7 @@ struct ShadingLight {
 struct EyeLight {
   QdVector position = {};   ///< of spot and point lights
   QdVector direction = {};  ///< a unit vector: towards a directional light, or a spot light's axis
+  float distance = 0;       ///< up to which a spot or point light has its full intensity
   const LightShadows *shadows = nullptr;
 };
 using EyeLights = std::unordered_map<const Light *, EyeLight>;

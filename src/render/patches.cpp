@@ -35,13 +35,15 @@ struct SightLines {
   float x_scale, x_offset;
   float y, y_scale;
 
-  /// `row` in samples; the results belong to the eye depth 1, or to any without perspective.
+  /// `row` in samples, counted as the grid says; the results belong to the eye depth 1, or to any
+  /// without perspective.
   SightLines(const View &view, const Patches::Grid &grid, float row) {
     const float distance = view.perspective ? view.window_distance : 1;
     x_scale = 1 / (static_cast<float>(std::max(grid.width - 1, 1)) * view.x_scale * distance);
-    x_offset = -view.x_offset / (view.x_scale * distance);
+    x_offset = static_cast<float>(grid.left) * x_scale - view.x_offset / (view.x_scale * distance);
     const auto rows = static_cast<float>(std::max(grid.height - 1, 1));
-    y = (row / rows - view.y_offset) / (view.y_scale * distance);
+    y = ((row + static_cast<float>(grid.bottom)) / rows - view.y_offset) /
+        (view.y_scale * distance);
     y_scale = 1 / (rows * view.y_scale * distance);
   }
 };
@@ -89,7 +91,7 @@ int Patches::await_light(const ScreenPolygon &polygon, int vertices, bool blende
 void Patches::add_flat(const ScreenPolygon &polygon) {
   const QvPipePoly &poly = polygon.poly;
   const int place = await_light(polygon, 1, false);
-  unlit_.vertices.set(place, poly.vertices[0], vector_to_point(polygon.plane.normal),
+  unlit_.vertices.set(place, polygon.first_vertex(), vector_to_point(polygon.plane.normal),
                       poly.colours[0]);
   append(plain_, kClear);
 }
@@ -204,7 +206,7 @@ class Patches::RowShader {
   RowShader(const Patches &patches, int row)
       : patches_(patches),
         row_(static_cast<float>(row)),
-        pixel_row_(row / patches.grid_.per_pixel_y),
+        pixel_row_((row + patches.grid_.bottom) / patches.grid_.per_pixel_y),
         view_(patches.pass_.view),
         sight_(view_, patches.grid_, row_ + 0.5f) {}
 
@@ -297,8 +299,10 @@ class Patches::RowShader {
     // Samples reach from border to border, but the image shows the middles of pixels.
     const Patches::Grid &grid = patches_.grid_;
     const auto width = static_cast<float>(grid.width), height = static_cast<float>(grid.height);
-    const Place place = {(to_float(kLaneNumbers + x) + 0.5f) * ((width - 1) / width),
-                         (row_ + 0.5f) * (height - 1) / height};
+    const auto left = static_cast<float>(grid.left), bottom = static_cast<float>(grid.bottom);
+    const Place place = {
+        (to_float(kLaneNumbers + x) + (left + 0.5f)) * ((width - 1) / width) - left,
+        (row_ + bottom + 0.5f) * (height - 1) / height - bottom};
     // Next to an edge the gradient may lead past what can be seen.
     const float least = view_.perspective ? 1 / view_.yon : 1;
     const Gradient &weight = image.weight;
@@ -359,10 +363,11 @@ class Patches::RowShader {
     RenderPass &pass = patches_.pass_;
     const bool shadowed = !instance || instance->shadowed;
     ShadeGroup group = {.pass = pass,
+                        .shaded_samples = pass.statistics.shaded_samples,
                         .surface = surface,
                         .lights = pass.lights.reaching(instance),
                         .active = active,
-                        .x = kLaneNumbers + x,
+                        .x = kLaneNumbers + (x + patches_.grid_.left),
                         .y = pixel_row_,
                         .use_shadows = pass.options.shadows && shadowed,
                         .use_maps = surface.chrome && surface.chrome->enabled,

@@ -17,10 +17,12 @@ class Patches {
   /// Of samples whose colour has been worked out already.
   static constexpr Owner kFinished = 3u << 30;
 
-  /// The size of the image in samples, and how many of them make a pixel.
+  /// The size of the image in samples, and how many of them make a pixel. Samples may be counted
+  /// from another one than the first.
   struct Grid {
     int width = 0, height = 0;
     int per_pixel_x = 1, per_pixel_y = 1;
+    int left = 0, bottom = 0;
   };
 
   Patches(RenderPass &pass, const Grid &grid) : pass_(pass), grid_(grid) { clear(); }

@@ -83,28 +83,30 @@ class InstancePicker {
     return false;
   }
 
-  /// Meshes are met where their polygons are, other primitives where their boxes are.
+  /// Primitives are met where their polygons are, and those that have none where their boxes are.
   void meet_ray(const Object &object, const WalkState &state) {
-    const std::optional<BoundingBox> &box = object.bounding_box;
-    const auto at_box = box ? meet_box(*box, state.world_matrix()) : std::nullopt;
-    if (box && !at_box) return;
-
-    bool has_mesh = false;
+    const std::optional<BoundingBox> &whole = object.bounding_box;
+    const auto at_whole = whole ? meet_box(*whole, state.world_matrix()) : std::nullopt;
+    if (whole && !at_whole) return;
     for (const auto &primitive : object.primitives) {
-      const Mesh *mesh = mesh_of(*primitive);
-      has_mesh |= mesh != nullptr;
-      if (!mesh && box) continue;
+      if (primitive->kind == tok::SURFACE) continue;
       const QdMatrix to_world = primitive_to_world(*primitive, state);
-      const std::optional<BoundingBox> own_box = primitive->bounds(true);
-      const auto at_own_box = own_box ? meet_box(*own_box, to_world) : std::nullopt;
-      if (own_box && !at_own_box) continue;
-      if (!mesh) {
-        if (at_own_box) nearest_.take(at_own_box->distance, state);
-      } else if (const auto ray = at_own_box ? at_own_box->ray : target_.ray.into(to_world)) {
+      const std::optional<BoundingBox> box = primitive->bounds(true);
+      const auto at_box = box ? meet_box(*box, to_world) : std::nullopt;
+      if (box && !at_box) continue;
+      const auto ray = at_box ? at_box->ray : target_.ray.into(to_world);
+      if (!ray) continue;
+      if (const Mesh *mesh = mesh_of(*primitive)) {
         if (const auto hit = first_polygon(*mesh, *ray)) nearest_.take(hit->distance, state);
+      } else if (const auto &around = at_box ? at_box : at_whole) {
+        const SurfaceHit hit = meet_polygons(*primitive, *ray);
+        if (hit.distance) {
+          nearest_.take(*hit.distance, state);
+        } else if (!hit.has_polygons) {
+          nearest_.take(around->distance, state);
+        }
       }
     }
-    if (box && !has_mesh) nearest_.take(at_box->distance, state);
   }
 
   std::optional<BoxHit> meet_box(const BoundingBox &box, const QdMatrix &to_world) const {
@@ -350,7 +352,8 @@ void pick(PickTarget &target) {
   QvPickInfo &info = list.info;
   const RunningPick running(target);
   list.prune();
-  if (info.method == qk_bywindow && (!info.multiselect || target.window.is_point())) {
+  if (info.method == qk_bywindow && !target.window.is_beside_view() &&
+      (!info.multiselect || target.window.is_point())) {
     target.ray = target.window.centre_ray();
     info.method = qk_byrayintersect;
   }

@@ -2,18 +2,17 @@
 
 #include <algorithm>
 #include <cfloat>
+#include <climits>
+#include <utility>
 
+#include "geometry/polygon_sink.h"
 #include "scene/scene.h"
 
 namespace qv {
 namespace {
 
-/// Hits that are nearer than this are at the ray's start.
-constexpr float kAtStart = 0.001f;
-
 float world_distance(float distance, const PickRay::Local &ray) {
-  const float world = distance / ray.scale;
-  return world < kAtStart ? 0 : world;
+  return distance / ray.scale;
 }
 
 }  // namespace
@@ -66,31 +65,107 @@ std::optional<PolygonHit> first_polygon(const Mesh &mesh, const PickRay::Local &
   return PolygonHit{found - 1, world_distance(distance, ray)};
 }
 
+namespace {
+
+/// Keeps the nearest place where a ray meets a polygon.
+class RaySink : public PolygonSink {
+ public:
+  explicit RaySink(const PickRay::Local &ray) : ray_(ray) {
+    wants_.surfaces = wants_.smoothing = false;
+    polygons_between_polls_ = INT_MAX;
+  }
+
+  /// To be called when all polygons have come.
+  SurfaceHit take() {
+    keep_last();
+    SurfaceHit hit = {has_polygons_, {}};
+    if (nearest_ < FLT_MAX) hit.distance = world_distance(nearest_, ray_);
+    return hit;
+  }
+
+ private:
+  bool polygon(QvPipePoly &poly) override {
+    if (poly.num_vertices < 3) return true;
+    if (!poly.is_hole) keep_last();
+    has_polygons_ = true;
+    const bool met = meets(poly);
+    if (!poly.is_hole) {
+      is_met_ = met;
+    } else if (met) {
+      is_met_ = false;
+    }
+    return is_met_;
+  }
+
+  /// For an outline, also notes where.
+  bool meets(const QvPipePoly &poly) {
+    const std::span<const QvPoint> vertices(poly.vertices, static_cast<size_t>(poly.num_vertices));
+    QdVector normal, place;
+    if (!polygon_normal_newell(vertices, normal)) return false;
+    points_.clear();
+    for (const QvPoint &vertex : vertices) points_.push_back(xyz(vertex));
+    float distance = FLT_MAX;
+    if (!intersect_polygon(points_, normal, ray_.origin, ray_.direction, distance, place)) {
+      return false;
+    }
+    if (!poly.is_hole) distance_ = distance;
+    return true;
+  }
+
+  /// Its holes have come as well.
+  void keep_last() {
+    if (std::exchange(is_met_, false)) nearest_ = std::min(nearest_, distance_);
+  }
+
+  const PickRay::Local &ray_;
+  vec<QdVector> points_;
+  bool has_polygons_ = false;
+  bool is_met_ = false;  ///< the last polygon
+  float distance_ = 0, nearest_ = FLT_MAX;
+};
+
+}  // namespace
+
+SurfaceHit meet_polygons(Primitive &primitive, const PickRay::Local &ray) {
+  Surface plain("pick");
+  RaySink sink(ray);
+  sink.set_surface(plain);
+  primitive.render(sink);
+  return sink.take();
+}
+
 bool PickWindow::look_through(const Camera &camera, float image_aspect,
                               std::span<const float, 4> corners) {
-  Camera::Settings settings = camera.settings;
-  const FormScale scale = compute_camera_form_scale(settings, image_aspect);
-  const float whole_x = settings.window_width * scale.x, whole_y = settings.window_height * scale.y;
-  width_ = std::abs(corners[2] - corners[0]) * whole_x;
-  height_ = std::abs(corners[3] - corners[1]) * whole_y;
-  centre_ = {((corners[0] + corners[2]) / 2 - 0.5f) * whole_x,
-             ((corners[1] + corners[3]) / 2 - 0.5f) * whole_y, settings.window_distance};
-  perspective_ = settings.projection == tok::PERSPECTIVE;
-
-  // The window comes to the middle of the view.
-  CameraJitter &jitter = require_jitter(settings);
-  jitter.window_x -= centre_.x;
-  jitter.window_y -= centre_.y;
+  constexpr float kThinnest = 0.001f;  // of the camera's window
   constexpr float kHither = 0.1f;
-  volume_.set_window(perspective_, settings.window_distance, width_, height_, kHither, FLT_MAX);
-  return view_.look_through(PlacedCamera(camera.name, settings, Follow::path),
-                            SizeRules(g_scene->opt, settings).decide(), Follow::path);
+  const Camera::Settings &settings = camera.settings;
+  ImageSize image = SizeRules(g_scene->opt, settings).decide();
+  const FormScale scale = compute_camera_form_scale(settings, image_aspect);
+  image.x_scale = scale.x;
+  image.y_scale = scale.y;
+  const float whole_x = settings.window_width * scale.x, whole_y = settings.window_height * scale.y;
+  const auto [x0, x1] = std::minmax(corners[0], corners[2]);
+  const auto [y0, y1] = std::minmax(corners[1], corners[3]);
+  WindowPart part = window_part(settings, image, {x0, y0, x1, y1});
+  part = {std::max(part.left, -whole_x / 2), std::max(part.bottom, -whole_y / 2),
+          std::min(part.right, whole_x / 2), std::min(part.top, whole_y / 2)};
+  const float width = part.right - part.left, height = part.top - part.bottom;
+  is_beside_view_ = width < 0 || height < 0;
+  is_point_ = !(width >= kThinnest * whole_x && height >= kThinnest * whole_y);
+  centre_ = {(part.left + part.right) / 2, (part.bottom + part.top) / 2, settings.window_distance};
+
+  perspective_ = settings.projection == tok::PERSPECTIVE;
+  volume_.set_window(perspective_, settings.window_distance, whole_x, whole_y,
+                     std::min(kHither, settings.hither), FLT_MAX);
+  volume_.look_at(part, true);
+  return view_.look_through(PlacedCamera(camera, Follow::path), image, Follow::path);
 }
 
 PickRay PickWindow::centre_ray() const {
+  const QdVector start = perspective_ ? QdVector{} : QdVector{centre_.x, centre_.y, 0};
   PickRay ray;
-  ray.origin = transform_position({0, 0, 0}, view_.eye_to_world);
-  ray.direction = transform_position({0, 0, centre_.z}, view_.eye_to_world) - ray.origin;
+  ray.origin = transform_position(start, view_.eye_to_world);
+  ray.direction = transform_position(centre_, view_.eye_to_world) - ray.origin;
   vector_normalize_length(ray.direction);
   return ray;
 }

@@ -45,6 +45,13 @@ struct PolygonHit {
 /// The polygon that a ray meets first.
 std::optional<PolygonHit> first_polygon(const Mesh &mesh, const PickRay::Local &ray);
 
+/// Where a ray meets the polygons that a primitive sends, in the world.
+struct SurfaceHit {
+  bool has_polygons;
+  std::optional<float> distance;
+};
+SurfaceHit meet_polygons(Primitive &primitive, const PickRay::Local &ray);
+
 /// A window that a camera shows, with the volume behind it.
 class PickWindow {
  public:
@@ -53,7 +60,9 @@ class PickWindow {
   bool look_through(const Camera &camera, float image_aspect, std::span<const float, 4> corners);
 
   /// True when the window is too thin to hold anything.
-  bool is_point() const { return !(width_ >= kThinnest && height_ >= kThinnest); }
+  bool is_point() const { return is_point_; }
+  /// True when it lies beside all that the camera shows.
+  bool is_beside_view() const { return is_beside_view_; }
   /// The ray from the eye through the window's centre.
   PickRay centre_ray() const;
 
@@ -64,8 +73,6 @@ class PickWindow {
                         const std::function<void(int32_t)> &use);
 
  private:
-  static constexpr float kThinnest = 0.01f;  ///< in units of the camera's window
-
   /// Clips the polygon.
   bool reaches_in(std::vector<QvPoint> &polygon);
 
@@ -73,7 +80,7 @@ class PickWindow {
   ViewVolume volume_;
   bool perspective_ = true;
   QdVector centre_ = {};  ///< in eye space
-  float width_ = 0, height_ = 0;
+  bool is_point_ = true, is_beside_view_ = false;
   std::vector<QvPoint> polygon_, points_;  // scratch
   std::vector<unsigned> beyond_;
 };

@@ -39,6 +39,30 @@ class Climb {
   std::unordered_set<const HierarchyNode *> visited_;
 };
 
+/// Calls use(instance) for the instances whose paths may lead through a node.
+template <class Use>
+void for_each_through(const HierarchyNode &node, Use use) {
+  std::vector<const HierarchyNode *> pending = {&node};
+  std::unordered_set<const HierarchyNode *> objects;
+  const auto add_object = [&](const Object *object) {
+    if (object && !object->children.empty() && objects.insert(object).second) {
+      pending.push_back(object);
+    }
+  };
+  if (node.is_object()) {
+    for (const Instance *instance : static_cast<const Object &>(node).instances) use(*instance);
+  }
+  while (!pending.empty()) {
+    const HierarchyNode *next = pending.back();
+    pending.pop_back();
+    pending.insert(pending.end(), next->children.begin(), next->children.end());
+    if (next->is_object()) continue;
+    const auto &instance = static_cast<const Instance &>(*next);
+    use(instance);
+    add_object(instance.master);
+  }
+}
+
 template <class Use>
 void for_each_mesh(const Object &object, Use use) {
   for (const auto &primitive : object.primitives) {
@@ -58,6 +82,10 @@ void PickCandidates::add(std::span<HierarchyNode *const> path) {
 
 PickElement::PickElement(const PickPath &path) : QvPickElement{} {
   selected = is_new = 1;
+  follow(path);
+}
+
+void PickElement::follow(const PickPath &path) {
   depth = static_cast<QdShort>(path.size() - 1);
   names_.resize(path.size());
   kinds_.resize(path.size());
@@ -79,7 +107,13 @@ void PickElement::publish() {
   object_name = object_name_.empty() ? nullptr : object_name_.c_str();
 }
 
+/// An instance is in one place only, which may be another one than it was picked at, unless it
+/// belongs to an object that has several.
 bool PickElement::is_at(const PickPath &path) const {
+  if (names_.back() != path.back()->name) return false;
+  if (std::none_of(path.begin() + 1, path.end(), [](auto *node) { return node->is_object(); })) {
+    return true;
+  }
   if (names_.size() != path.size()) return false;
   for (size_t i = path.size() - 1; i > 0; --i) {
     if (names_[i] != path[i]->name) return false;
@@ -195,6 +229,7 @@ void PickList::merge(const PickCandidates &found) {
     for (PickElement *element : around) {
       if (element->is_at(path)) {
         covered = true;
+        element->follow(path);
         if (!selects) {
           unselect(*element, QV_UNPICKED_ITSELF);
         } else if (info.method == qk_bysurfacename) {
@@ -229,7 +264,11 @@ PickElement &PickList::polygons_changed_at(const PickPath &path) {
   for_each_of(path.back()->name, [&](PickElement &element) {
     if (element.is_at(path)) found = &element;
   });
-  if (!found) found = &add(path);
+  if (found) {
+    found->follow(path);
+  } else {
+    found = &add(path);
+  }
   found->changed = 1;
   return *found;
 }
@@ -253,11 +292,17 @@ void PickList::count() {
   info.unselection_changed = any_unselected || info.num_unselected != unselected_before;
 }
 
-void PickList::rename(QdToken kind, std::string_view old_name, std::string_view new_name) {
-  by_name_.clear();
-  for (auto element = elements_.begin(); element != elements_.end(); ++element) {
-    element->rename(kind, old_name, new_name);
-    by_name_.emplace(element->instance_name, element);
+void PickList::rename(const HierarchyNode &node, std::string_view new_name) {
+  if (elements_.empty()) return;
+  const QdToken kind = node.is_object() ? qk_object : qk_instance;
+  for_each_through(node, [&](const Instance &instance) {
+    for_each_of(instance.name,
+                [&](PickElement &element) { element.rename(kind, node.name, new_name); });
+  });
+  if (node.is_object()) return;
+  while (auto entry = by_name_.extract(node.name)) {
+    entry.key() = new_name;
+    by_name_.insert(std::move(entry));
   }
 }
 
@@ -271,7 +316,12 @@ void PickList::remove(std::string_view instance_name) {
 // --- for others ---------------------------------------------------------------------------------
 
 PickList &pick_list() {
-  if (!g_scene->picks) g_scene->picks = std::make_shared<PickList>();
+  if (!g_scene->picks) {
+    g_scene->picks = std::make_shared<PickList>();
+    g_scene->instance_goes = [list = g_scene->picks.get()](const Instance &instance) {
+      list->remove(instance.name);
+    };
+  }
   return *g_scene->picks;
 }
 

@@ -38,6 +38,8 @@ class PickElement : public QvPickElement {
   PickElement(const PickElement &) = delete;
 
   bool is_at(const PickPath &path) const;
+  /// Takes the names of the path over.
+  void follow(const PickPath &path);
   /// True when the last pick selected it, unselected it or changed its polygons.
   bool is_changed() const { return !selected || is_new || changed; }
   void rename(QdToken kind, std::string_view old_name, std::string_view new_name);
@@ -73,7 +75,8 @@ class PickList {
   void count();
 
   void unselect(PickElement &element, uint16_t reason);
-  void rename(QdToken kind, std::string_view old_name, std::string_view new_name);
+  /// To be called before an instance or an object gets another name.
+  void rename(const HierarchyNode &node, std::string_view new_name);
   void remove(std::string_view instance_name);
 
   const std::list<PickElement> &elements() const { return elements_; }

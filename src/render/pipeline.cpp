@@ -72,7 +72,8 @@ std::span<const QvPoint> vertices_of(const QvPipePoly &poly) {
   return {poly.vertices, static_cast<size_t>(poly.num_vertices)};
 }
 
-/// Twice a polygon's area on the screen; negative for one that faces the eye.
+/// Twice a polygon's area on the screen; negative for one that faces the eye, unless a mirror
+/// turned it round.
 float signed_screen_area(const QvPoint *ndc, int n) {
   float area = 0;
   const QvPoint *p = &ndc[n - 1];
@@ -207,8 +208,8 @@ void Pipeline::begin_instance(Instance &instance, Surface *inherited_surface, bo
               .inherited_surface = inherited_surface,
               .inside_view = false,
               .in_selection = in_selection,
-              .culled_side = culling == tok::BACK    ? pass_.back_side()
-                             : culling == tok::FRONT ? -pass_.back_side()
+              .culled_side = culling == tok::BACK    ? 1
+                             : culling == tok::FRONT ? -1
                                                      : 0};
   instance_selected_ = in_selection;
   instance_ = &instance;
@@ -288,13 +289,39 @@ bool Pipeline::draw(QvPipePoly &poly) {
   laid_out.tangents_u = projected_.tangents_u.data();
   laid_out.tangents_v = projected_.tangents_v.data();
   projector_->project(laid_out, wants_.tangents);
+  laid_out.texture_kinds |= kImageTextures;
   return deliver(laid_out);
 }
 
 bool Pipeline::deliver(const QvPipePoly &poly) {
   if (pass_.host) return give_to_host(poly);
   if (to_file_) return write_to_file(poly);
+  if (pass_.traits->has(MethodTraits::fills_convex) && PolygonCutter::applies_to(poly)) {
+    return draw_in_parts(poly);
+  }
   return project_and_draw(poly);
+}
+
+bool Pipeline::draw_in_parts(const QvPipePoly &contour) {
+  QvPipePoly source = contour;
+  // Without light for each vertex, the first one's colour is that of the whole.
+  if (!plan_.needs_normals) source.num_colours = std::min(source.num_colours, 1);
+  if (!cutter_.add(source)) return true;
+
+  PolygonPart part = {transform_point(cutter_.first_vertex(), primitive_view_.to_eye)};
+  part_ = &part;
+  const int polygons = pass_.statistics.polygons;
+  for (size_t i = 0; i < cutter_.num_triangles(); ++i) {
+    part.continues |= project_and_draw(cutter_.triangle(i));
+  }
+  const bool drawn = part.continues;
+  part.is_contour = true;
+  for (size_t i = 0; drawn && !plan_.needs_normals && i < cutter_.num_contours(); ++i) {
+    project_and_draw(cutter_.contour(i));
+  }
+  part_ = nullptr;
+  pass_.statistics.polygons = polygons + drawn;
+  return drawn;
 }
 
 void Pipeline::draw_line(const QdVector &from, const QdVector &to, const QvRgba *colour) {
@@ -314,7 +341,7 @@ void Pipeline::draw_box(const BoundingBox &box) {
   constexpr int kFaces[6][4] = {{0, 5, 6, 7}, {0, 3, 2, 5}, {4, 3, 0, 7},
                                 {6, 5, 2, 1}, {1, 2, 3, 4}, {1, 4, 7, 6}};
   const std::array<QvPoint, 8> corners = bbox_to_corners(box);
-  const int culled_side = std::exchange(context_.culled_side, pass_.back_side());
+  const int culled_side = std::exchange(context_.culled_side, 1);
   for (const auto &face : kFaces) {
     PolygonArrays &arrays = reserve(4);
     for (int i = 0; i < 4; ++i) arrays.vertices[i] = corners[face[i]];
@@ -397,8 +424,9 @@ FacePlane Pipeline::plane_of(const QvPipePoly &poly) const {
 
 /// True also for a plane that is not finite.
 bool Pipeline::is_edge_on(const FacePlane &plane) const {
-  const bool shows =
-      pass_.view.perspective ? std::abs(plane.d) >= 0.0001f : std::abs(plane.normal.z) >= 0.001f;
+  const View &view = pass_.view;
+  const bool shows = view.perspective ? std::abs(plane.d) >= std::min(0.0001f, view.hither * 0.001f)
+                                      : std::abs(plane.normal.z) >= 0.001f;
   return !shows || !std::isfinite(plane.d);
 }
 
@@ -460,8 +488,9 @@ bool Pipeline::drop(bool uncount) {
 }
 
 bool Pipeline::is_culled(const QvPipePoly &poly, const QvPoint *ndc) const {
-  return context_.culled_side != 0 && poly.num_vertices > 2 && !poly.is_hole &&
-         signed_screen_area(ndc, poly.num_vertices) * static_cast<float>(context_.culled_side) > 0;
+  if (context_.culled_side == 0 || poly.num_vertices < 3 || poly.is_hole) return false;
+  const int culled_turn = primitive_view_.mirrored ? -context_.culled_side : context_.culled_side;
+  return signed_screen_area(ndc, poly.num_vertices) * static_cast<float>(culled_turn) > 0;
 }
 
 bool Pipeline::project_and_draw(const QvPipePoly &source) {
@@ -521,7 +550,7 @@ bool Pipeline::project_and_draw(const QvPipePoly &source) {
   const Finish *finish =
       plan_.finished ? pass_.finishes.of(*surface(), place(), poly.texture_kinds) : nullptr;
   const bool back = plan_.needs_normals && shows_back(poly, plane);
-  pass_.method->polygon({poly, ndc_.data(), *surface(), place(), finish, plane, back});
+  pass_.method->polygon({poly, ndc_.data(), *surface(), place(), finish, plane, back, part_});
   if (pass_.options.single_step) read_key();
   return true;
 }

@@ -10,6 +10,7 @@
 #include "materials/texture_projection.h"
 #include "render/fake_shadow.h"
 #include "render/method.h"
+#include "render/polygon_cutter.h"
 #include "render/view.h"
 
 namespace qv {
@@ -100,6 +101,7 @@ class Pipeline final : public PolygonSink {
   void take_texture_places(const QvPipePoly &source, QvPipePoly &poly) const;
   bool deliver(const QvPipePoly &poly);
   bool take_polygon(const QvPipePoly &source, QvPipePoly &poly);
+  bool draw_in_parts(const QvPipePoly &contour);
   bool project_and_draw(const QvPipePoly &source);
   bool take_to_world(const QvPipePoly &source, QvPipePoly &poly);
   bool give_to_host(const QvPipePoly &source);
@@ -126,6 +128,8 @@ class Pipeline final : public PolygonSink {
   std::optional<TextureProjector> projector_;  ///< makes the texture coordinates, if there is one
   PolygonArrays projected_;
   FakeShadows fake_shadows_;
+  PolygonCutter cutter_;
+  const PolygonPart *part_ = nullptr;  ///< of the polygon under way
   PolygonArrays work_;  ///< the polygon under way, in eye space or in world space
   vec<QvPoint> ndc_;
 

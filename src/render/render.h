@@ -12,8 +12,9 @@ void render_world();
 void render_instance_subtree(std::string_view instance);
 void render_world_selected();
 void render_world_changed_selection();
-/// Renders a part of the view, from x0, y0 to x1, y1, as a picture of its own.
-void display_area(float image_aspect, std::span<const float, 4> crop);
+/// Renders a part of the picture, from x0, y0 to x1, y1 as fractions of its size, as a picture of its
+/// own. It has the pixels of the whole one.
+void display_area(std::span<const float, 4> corners);
 void get_render_statistics(QvRenderStatistics &out);
 
 /// Prints the matrices of the last view, to a file or with null to standard output.

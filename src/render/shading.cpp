@@ -132,10 +132,10 @@ struct LightSums {
 LANE_FUNCTION void add_light(const ShadingLight &light, const ShadeGroup &group,
                              const SampleLanes &samples, const LaneVector &normal,
                              const LaneVector &to_eye, Lanes normal_eye, LightSums &sums) {
-  constexpr float kTooClose = 0.001f;
+  const float too_close_at = std::clamp(light.distance, 1e-17f, 1.0f) * 0.001f;
   LightPath path = path_to_light(light, samples.point);
   if (light.model != tok::LIGHT_DIRECTION) {
-    const Mask too_close = group.active & (path.distance < kTooClose);
+    const Mask too_close = group.active & (path.distance < too_close_at);
     if (any(too_close)) {
       report_close_light(light, too_close);
       path.direction = select(too_close, lanes(QdVector{0, 0, -1}), path.direction);
@@ -155,7 +155,7 @@ LANE_FUNCTION void add_light(const ShadingLight &light, const ShadeGroup &group,
 
   if (light.has_cone()) intensity *= cone_factor(light, cosine);
   if (light.decay > 0 && light.model != tok::LIGHT_DIRECTION) {
-    const Lanes nearness = light.distance / at_least(path.distance, kTooClose);
+    const Lanes nearness = light.distance / at_least(path.distance, too_close_at);
     intensity *= power(at_most(nearness, 1), light.decay);
   }
   lit &= intensity >= kNegligible;
@@ -199,16 +199,10 @@ void add_chrome(const ShadeGroup &group, const SampleLanes &samples, const LaneC
 
 /// Where the samples lie in the whole view.
 LANE_FUNCTION PicturePlace picture_place(const RenderPass &pass, const ShadeGroup &group) {
-  const auto width = static_cast<float>(pass.size.width);
-  const auto height = static_cast<float>(pass.size.height);
-  PicturePlace place = {(to_float(group.x) + 0.5f) / width,
-                        lanes((static_cast<float>(group.y) + 0.5f) / height),
-                        1 / std::min(width, height)};
-  if (const auto &crop = pass.request.crop) {
-    place.u = place.u / crop->zoom_x + crop->x;
-    place.v = place.v / crop->zoom_y + crop->y;
-  }
-  return place;
+  const auto width = static_cast<float>(pass.size.whole_width());
+  const auto height = static_cast<float>(pass.size.whole_height());
+  return {(to_float(group.x) + 0.5f) / width, lanes((static_cast<float>(group.y) + 0.5f) / height),
+          1 / std::min(width, height)};
 }
 
 void add_atmosphere(const ShadeGroup &group, const SampleLanes &samples, LaneColour &colour) {
@@ -248,7 +242,7 @@ VECTORISED void shade_samples(const ShadeGroup &group, const SampleLanes &sample
   const Surface &surface = group.surface;
   RenderPass &pass = group.pass;
   const SceneOptions &opt = pass.options;
-  for (int i = 0; i < kLanes; ++i) pass.statistics.shaded_samples -= group.active[i];
+  for (int i = 0; i < kLanes; ++i) group.shaded_samples -= group.active[i];
 
   const LaneVector to_eye =
       pass.view.perspective ? normalised(samples.point * lanes(-1)) : lanes(QdVector{0, 0, -1});
@@ -326,9 +320,13 @@ VECTORISED void shadow_depths(const ShadeGroup &group, const SampleLanes &sample
   Lanes visible = lanes(1);
   if (group.pass.options.transparency && group.use_shadows) {
     for (const ShadingLight &light : group.lights.lights) {
-      const Mask open = group.active & (visible >= kNegligible);
-      if (!any(open)) break;
       if (!light.shadows) continue;
+      Mask open = group.active & (visible >= kNegligible);
+      if (light.has_cone()) {
+        const LightPath path = path_to_light(light, samples.point);
+        open &= dot(lanes(light.direction), path.direction) > light.cos_cutoff;
+      }
+      if (!any(open)) continue;
       Lanes share, attenuation;
       light.shadows->find(samples.point, open, share, attenuation);
       visible *= open ? share : lanes(1);

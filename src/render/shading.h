@@ -21,6 +21,7 @@ void shade_polygon_vertices(RenderPass &pass, std::span<const QvPoint> vertices,
 /// What samples that are shaded together have in common.
 struct ShadeGroup {
   RenderPass &pass;
+  int64_t &shaded_samples;  ///< counts them
   const Surface &surface;
   const LightSet &lights;
   Mask active;  ///< the lanes that hold a sample

@@ -13,6 +13,7 @@ VECTORISED void shade_vertices(RenderPass &pass, const Surface &surface, const I
 
   const bool transparent = pass.options.transparency;
   const ShadeGroup group = {.pass = pass,
+                            .shaded_samples = pass.statistics.shaded_samples,
                             .surface = surface,
                             .lights = pass.lights.reaching(instance),
                             .active = kLaneNumbers < count,

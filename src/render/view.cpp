@@ -25,13 +25,6 @@ QdMatrix eye_matrix(const EyeAxes &axes, const QdVector &from) {
            {-dot(from, u), -dot(from, v), -dot(from, n), 1}}};
 }
 
-/// An up vector only gives a direction. Carried through a matrix that scales, it may become too
-/// short to be taken for one.
-QdVector with_unit_length(const QdVector &v) {
-  const float length = std::hypot(v.x, v.y, v.z);
-  return length > 0 ? v * (1 / length) : v;
-}
-
 /// The matrix that carries an attached camera; `caller` reports when it cannot follow its path.
 QdMatrix carrier_matrix(const Instance &instance, Follow follow, const char *caller) {
   QdMatrix matrix;
@@ -44,6 +37,7 @@ QdMatrix carrier_matrix(const Instance &instance, Follow follow, const char *cal
 /// The mirror plane of a camera in the world; false after a report when it is none.
 bool camera_mirror_plane(const PlacedCamera &camera, Follow follow, MirrorPlane &plane) {
   constexpr char kCaller[] = "reflect_world()";
+  constexpr float kParallel = 1e-6f;  // as the sine of the angle
   CameraMirror invert = *camera.settings.invert;
   if (const HierarchyNode *carrier = invert.attached_to) {
     QdMatrix matrix;
@@ -57,7 +51,7 @@ bool camera_mirror_plane(const PlacedCamera &camera, Follow follow, MirrorPlane 
   QdVector x, y;
   if (mirror_directions(invert, x, y)) {
     plane = {invert.origin, cross(x, y)};
-    if (vector_normalize_length(plane.normal) >= 0) return true;
+    if (vector_normalize_length(plane.normal) > kParallel) return true;
   }
   report(Severity::error, "ERR_INVERT_CAM_ORIGIN", kCaller);
   return false;
@@ -78,8 +72,8 @@ QdMatrix reflection(const MirrorPlane &plane) {
 void apply_jitter(QdMatrix &view, const Camera::Settings &camera, const ImageSize &image) {
   const CameraJitter &drt = *camera.drt;
   const Viewport port = camera.viewport.value_or(Viewport{});
-  const auto pixels_x = static_cast<float>(image.width);
-  const auto pixels_y = static_cast<float>(image.height);
+  const auto pixels_x = static_cast<float>(image.whole_width());
+  const auto pixels_y = static_cast<float>(image.whole_height());
   const float x =
       drt.subpixel_x / pixels_x * camera.window_width * image.x_scale / (port.right - port.left) +
       drt.window_x;
@@ -127,7 +121,8 @@ PlacedCamera::PlacedCamera(std::string_view name, const Camera::Settings &given,
   matrix_invert(matrix, inverse);
   look_from = transform_position(look_from, matrix);
   look_at = transform_position(look_at, matrix);
-  look_up = with_unit_length(transform_vector(look_up, inverse));
+  look_up = transform_vector(look_up, inverse);
+  vector_normalize_length(look_up);
 }
 
 bool View::look_through(const PlacedCamera &camera, const ImageSize &image, Follow follow,
@@ -151,6 +146,20 @@ bool View::look_through(const PlacedCamera &camera, const ImageSize &image, Foll
   if (settings.drt) apply_jitter(world_to_eye, settings, image);
   matrix_invert(world_to_eye, eye_to_world);
   return true;
+}
+
+WindowPart window_part(const Camera::Settings &camera, const ImageSize &image,
+                       const Viewport &picture_part) {
+  const Viewport port = camera.viewport.value_or(Viewport{});
+  const auto place = [](float at, float low, float high, float size) {
+    return ((at - low) / (high - low) - 0.5f) * size;
+  };
+  const float width = camera.window_width * image.x_scale;
+  const float height = camera.window_height * image.y_scale;
+  return {place(picture_part.left, port.left, port.right, width),
+          place(picture_part.bottom, port.bottom, port.top, height),
+          place(picture_part.right, port.left, port.right, width),
+          place(picture_part.top, port.bottom, port.top, height)};
 }
 
 FormScale compute_camera_form_scale(const Camera::Settings &camera, float image_aspect) {

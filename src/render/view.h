@@ -82,6 +82,15 @@ struct PrimitiveView {
 const View &last_view();
 void remember_view(const View &view, const PrimitiveView &last_primitive = {});
 
+/// A part of the camera's window, in eye units from the line of sight.
+struct WindowPart {
+  float left, bottom, right, top;
+};
+/// Where a part of the picture lies in the window, or beside it when the camera's viewport doesn't
+/// reach there.
+WindowPart window_part(const Camera::Settings &camera, const ImageSize &image,
+                       const Viewport &picture_part);
+
 /// The window's scale factors by which the camera's form fits an image of that aspect.
 struct FormScale {
   float x = 1, y = 1;

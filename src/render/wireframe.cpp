@@ -54,6 +54,21 @@ void Wireframe::draw_wireframe_polygon(std::span<const QvPoint> corners, const Q
   draw_visible();
 }
 
+/// As fractions of the area's size.
+std::vector<QvPoint> Wireframe::places_in_area(std::span<const QvPoint> points) const {
+  const ImageSize &size = pass_.size;
+  const auto place = [](float ndc, int whole, int before, int length) {
+    return (ndc * static_cast<float>(whole) - static_cast<float>(before)) /
+           static_cast<float>(length);
+  };
+  std::vector<QvPoint> places(points.begin(), points.end());
+  for (QvPoint &p : places) {
+    p.x = place(p.x, size.whole_width(), size.left, size.width);
+    p.y = place(p.y, size.whole_height(), size.bottom, size.frame_height);
+  }
+  return places;
+}
+
 void Wireframe::draw_path(std::span<const QvPoint> points, bool closed, const QvPipePoly &poly) {
   switch (display_mode_) {
     case tok::USERDEFINED: {
@@ -68,7 +83,11 @@ void Wireframe::draw_path(std::span<const QvPoint> points, bool closed, const Qv
       break;
     }
     case tok::POSTSCRIPT:
-      write_postscript_path(output_device_file(), points, closed);
+      if (pass_.size.is_area()) {
+        write_postscript_path(output_device_file(), places_in_area(points), closed);
+      } else {
+        write_postscript_path(output_device_file(), points, closed);
+      }
       break;
     case tok::DEBUG:
       print_text("PolyLine, %d vertices \n", static_cast<int>(points.size()));

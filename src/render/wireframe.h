@@ -15,6 +15,7 @@ class Wireframe : public RenderMethod {
 
  private:
   void draw_wireframe_polygon(std::span<const QvPoint> corners, const QvPipePoly &poly);
+  std::vector<QvPoint> places_in_area(std::span<const QvPoint> points) const;
   void draw_path(std::span<const QvPoint> points, bool closed, const QvPipePoly &poly);
 
   // A mesh in the fast wireframe.

@@ -37,11 +37,18 @@ PolygonBuffer::PolygonBuffer(RenderPass &pass, Order order, size_t most_patch_by
       direct_(!antialias_ && pass.target && pass.target->takes_pixels()),
       per_pixel_x_(antialias_ ? opt_.oversample_x : 1),
       per_pixel_y_(antialias_ ? opt_.oversample_y : 1),
-      rows_({.width = pass_.size.width * per_pixel_x_,
-             .height = pass_.size.height * per_pixel_y_,
+      margin_(pass.size.is_area() ? 2 : 0),
+      whole_({.width = pass_.size.whole_width() * per_pixel_x_,
+              .height = pass_.size.whole_height() * per_pixel_y_,
+              .per_pixel_x = per_pixel_x_,
+              .per_pixel_y = per_pixel_y_,
+              .left = (pass_.size.left - margin_) * per_pixel_x_,
+              .bottom = (pass_.size.bottom - margin_) * per_pixel_y_}),
+      rows_({.width = (pass_.size.width + 2 * margin_) * per_pixel_x_,
+             .height = (pass_.size.height + 2 * margin_) * per_pixel_y_,
              .whole_depths = opt_.zbuffer_cheap}),
       far_(rows_.whole_depths ? kFarthestWhole : kFarthest),
-      patches_(pass, {rows_.width, rows_.height, per_pixel_x_, per_pixel_y_}) {
+      patches_(pass, whole_) {
   // An odd number, so that the samples above each other do not compete for the same cache lines.
   rows_.groups = (rows_.width + kLanes - 1) / kLanes | 1;
   samples_.resize(static_cast<size_t>(rows_.groups) * rows_.height, {lanes(far_), Mask{}});
@@ -55,10 +62,11 @@ PolygonBuffer::PolygonBuffer(RenderPass &pass, Order order, size_t most_patch_by
 // --- drawing -------------------------------------------------------------------------------------
 
 void PolygonBuffer::draw(const ScreenPolygon &polygon) {
+  const Code shading = shading_in_force(opt_, polygon.surface);
+  if (polygon.part && polygon.part->is_contour && shading != tok::OFF) return;
   if (!opt_.transparency) {
     for (int i = 0; i < polygon.poly.num_colours; ++i) polygon.poly.colours[i].a = 1;
   }
-  const Code shading = shading_in_force(opt_, polygon.surface);
   place_vertices(polygon, shading == tok::OFF);
   switch (shading) {
     case tok::OFF:
@@ -89,15 +97,17 @@ DepthTest PolygonBuffer::test(DepthTest by_depth) const {
 void PolygonBuffer::place_vertices(const ScreenPolygon &polygon, bool on_samples) {
   constexpr float kFarOutside = -1e6f;  // still a small number for an int
   const float steps = on_samples ? 1 : 256;
-  const auto place = [&](float ndc, int size) {
+  const auto place = [&](float ndc, int size, int first) {
     const float x = std::min(ndc, 1.0f) * static_cast<float>(size - 1);
-    return static_cast<float>(static_cast<int>(std::max(kFarOutside, x) * steps + 0.5f)) / steps;
+    const int step = static_cast<int>(std::max(kFarOutside, x) * steps + 0.5f);
+    return static_cast<float>(step) / steps - static_cast<float>(first);
   };
   const int count = polygon.poly.num_vertices;
   vertices_.resize(count);
   for (int i = 0; i < count; ++i) {
     const QvPoint &ndc = polygon.ndc[i];
-    vertices_[i] = {place(ndc.x, rows_.width), place(ndc.y, rows_.height), ndc.z * far_, i};
+    vertices_[i] = {place(ndc.x, whole_.width, whole_.left),
+                    place(ndc.y, whole_.height, whole_.bottom), ndc.z * far_, i};
   }
 }
 
@@ -144,14 +154,14 @@ void PolygonBuffer::send_pixels() {
   const auto [left, right] = std::ranges::minmax(vertices_, {}, &ScreenVertex::x);
   const auto [low, high] = std::ranges::minmax(vertices_, {}, &ScreenVertex::y);
   const int begin = std::max(static_cast<int>(left.x), 0) / kLanes;
-  const int end = static_cast<int>(right.x) / kLanes + 1;
+  const int end = std::min(static_cast<int>(right.x) / kLanes + 1, rows_.groups);
   const int last_row = std::min(static_cast<int>(high.y) + 1, rows_.height - 1);
   for (int row = std::max(static_cast<int>(low.y), 0); row <= last_row; ++row) {
     SampleGroup *groups = rows_.row(row);
     patches_.shade_row(groups, begin, end, row, row_.data());
     for (int x = begin * kLanes; x < end * kLanes; ++x) {
       if (groups[x / kLanes].owner[x % kLanes] == Patches::kNobody) continue;
-      pass_.target->pixel(x, row, row_[x]);
+      pass_.target->pixel(x - margin_, row - margin_, row_[x]);
     }
     for (int i = begin; i < end; ++i) groups[i].owner = Mask{};
   }
@@ -175,16 +185,18 @@ void PolygonBuffer::send_rows() {
     report(Severity::info, "INFO_ZBUF_ANTIA", "close_zbuffer_pixel_buf()");
     send_filtered_rows();
   } else if (!direct_) {
-    for (int row = rows_.height - 1; row >= 0; --row) {
+    for (int row = pass_.size.height - 1; row >= 0; --row) {
       poll_user_abort("Zbuf_Check_For_User_Abort()");
-      pass_.put_out(row, row, shaded_row(row));
+      pass_.put_out(row, row + pass_.size.bottom, shaded_row(row + margin_) + margin_);
     }
   }
 }
 
 void PolygonBuffer::send_filtered_rows() {
   const int width = pass_.size.width, height = pass_.size.height;
-  const SampleFilter across(width, per_pixel_x_), down(height, per_pixel_y_);
+  const int left = pass_.size.left, bottom = pass_.size.bottom;
+  const SampleFilter across(pass_.size.whole_width(), per_pixel_x_);
+  const SampleFilter down(pass_.size.whole_height(), per_pixel_y_);
 
   // The rows of samples that one row of pixels is made of, filtered across.
   const int window = 3 * per_pixel_y_;
@@ -201,10 +213,12 @@ void PolygonBuffer::send_filtered_rows() {
     QvRgba *row = &filtered[static_cast<size_t>(slot) * width];
     if (held[slot] == sample_row) return row;
     held[slot] = sample_row;
-    const QvRgba *samples = shaded_row(sample_row);
+    const QvRgba *samples = shaded_row(sample_row - whole_.bottom);
     for (int x = 0; x < width; ++x) {
       row[x] = {};
-      for (const auto &[sample, weight] : across.taps(x)) add(row[x], samples[sample], weight);
+      for (const auto &[sample, weight] : across.taps(left + x)) {
+        add(row[x], samples[sample - whole_.left], weight);
+      }
     }
     return row;
   };
@@ -213,11 +227,11 @@ void PolygonBuffer::send_filtered_rows() {
   for (int row = height - 1; row >= 0; --row) {
     poll_user_abort("Zbuf_Check_For_User_Abort()");
     std::ranges::fill(pixels, QvRgba{});
-    for (const auto &[sample_row, weight] : down.taps(row)) {
+    for (const auto &[sample_row, weight] : down.taps(bottom + row)) {
       const QvRgba *samples = filtered_row(sample_row);
       for (int x = 0; x < width; ++x) add(pixels[x], samples[x], weight);
     }
-    pass_.put_out(row, row, pixels.data());
+    pass_.put_out(row, bottom + row, pixels.data());
   }
 }
 
@@ -232,9 +246,11 @@ void PolygonBuffer::write_depth_map(const std::string &file_name) const {
   std::fprintf(file.get(),
                "Zbuffer depth map output from Quivex\nDepth map resolution = %d by %d.\n"
                "Infinity = %d\n\n",
-               rows_.width, rows_.height, static_cast<int>(far_));
-  for (int row = 0; row < rows_.height; ++row) {
-    for (int x = 0; x < rows_.width; ++x) {
+               pass_.size.width * per_pixel_x_, pass_.size.height * per_pixel_y_,
+               static_cast<int>(far_));
+  const int margin_x = margin_ * per_pixel_x_, margin_y = margin_ * per_pixel_y_;
+  for (int row = margin_y; row < rows_.height - margin_y; ++row) {
+    for (int x = margin_x; x < rows_.width - margin_x; ++x) {
       const float depth = rows_.row(row)[x / kLanes].depth[x % kLanes];
       char line[32];
       char *end = std::to_chars(line, line + 30, depth, std::chars_format::general, 10).ptr;

@@ -52,6 +52,8 @@ class PolygonBuffer {
   const bool antialias_;
   const bool direct_;  ///< the target takes single pixels, and they need no filter
   const int per_pixel_x_, per_pixel_y_;
+  const int margin_;  ///< pixels on each side that are not put out; filters reach there
+  const Patches::Grid whole_;
   SampleRows rows_;
   float far_;  ///< the depth of what is farthest away
   vec<SampleGroup> samples_;

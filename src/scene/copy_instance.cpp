@@ -17,7 +17,6 @@ void copy_settings(const Instance &source, Instance &copy) {
   copy.matrix = source.matrix;
   copy.axes = source.axes;
   copy.opened = source.opened;
-  copy.selected = source.selected;
   copy.surface = source.surface;
   if (source.projection) copy.projection = std::make_unique<TextureProjection>(*source.projection);
   static_cast<InstanceAttributes &>(copy) = source;

@@ -54,6 +54,7 @@ void Removal::remove(Instance &instance) {
     warn("ERR_DETACH_PI", caller, instance.name, parent->name);
   }
   detach_children(instance);
+  if (g_scene->instance_goes) g_scene->instance_goes(instance);
   g_scene->instances.remove(instance);
 }
 

@@ -1,6 +1,7 @@
 // A scene owns everything that the host builds. The library works on the current one.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -60,6 +61,8 @@ struct Scene : SceneState {
   std::unique_ptr<UserData> user_data;
   std::shared_ptr<Interpreter> interpreter;  ///< of the command language; made when first needed
   std::shared_ptr<PickList> picks;           ///< likewise
+  /// Told of each instance that goes: the pick list wants to know.
+  std::function<void(const Instance &)> instance_goes = nullptr;
 
   bool devices_open = false;
   Code pass_method =

@@ -80,9 +80,11 @@ struct ReflectMapSettings {
 
 /// Special ways of drawing a polygon of the surface.
 struct RenderModel {
+  static constexpr QvRgba kBlack = {0, 0, 0, 1};
+
   struct ZbufferOutline {
     bool enabled = false;
-    QvRgba colour = {};
+    QvRgba colour = kBlack;
 
     bool operator==(const ZbufferOutline &) const = default;
   } zbuffer_outline;
@@ -99,7 +101,7 @@ struct RenderModel {
 
   struct Extrude {
     bool enabled = false;
-    QvRgba side_colour = {}, back_colour = {};
+    QvRgba side_colour = kBlack, back_colour = kBlack;
     float depth = 0;
     bool front_face = false, side_faces = false, back_face = false;
     bool use_vanishing_point = false;
@@ -114,7 +116,7 @@ struct RenderModel {
     bool plane_enabled[3] = {};
     float plane_position[3] = {};
     float colour_scale = 0;
-    QvRgba plane_colour[3] = {};
+    QvRgba plane_colour[3] = {kBlack, kBlack, kBlack};
 
     bool operator==(const FakeShadow &) const = default;
   } fake_shadow;

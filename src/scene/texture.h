@@ -50,11 +50,11 @@ using TextureImageRef = std::shared_ptr<TextureImage>;
 
 /// How an image lies on a surface, or on a face of its surroundings.
 struct ImageMapping {
-  TextureImageRef image;
-  TextureWindow window;
+  TextureImageRef image = {};
+  TextureWindow window = {};
   bool wrap_u = true, wrap_v = true;
   float mipmap_blur = 0.5f;
-  AlphaSource alpha;
+  AlphaSource alpha = {};
   Code sampling = tok::MIPMAP;  ///< POINTSAMPLE, BILINEAR, MIPMAP, EWA, or DISABLED for none known
   bool ewa_pyramid = false;
   int16_t ewa_clamp = 0;
@@ -65,11 +65,11 @@ struct TextureSettings {
   bool procedural = false;  ///< else it shows an image
   bool enabled = true;
   bool bdf_save = true;
-  ImageMapping mapping;                       ///< of an image texture
-  bool map_matrix_computed = false;           ///< of an image texture
-  PatternParams pattern;                      ///< of a procedural texture
-  std::optional<TextureTransform> transform;  ///< of a procedural texture
-  std::optional<PostageStamp> stamp;          ///< that of an image texture is its image's
+  ImageMapping mapping = {};                       ///< of an image texture
+  bool map_matrix_computed = false;                ///< of an image texture
+  PatternParams pattern = {};                      ///< of a procedural texture
+  std::optional<TextureTransform> transform = {};  ///< of a procedural texture
+  std::optional<PostageStamp> stamp = {};          ///< that of an image texture is its image's
 };
 
 struct Texture : Entity, TextureSettings {

@@ -13,7 +13,7 @@ constexpr uint32_t kNobody = UINT32_MAX;
 class HiddenLines : public ScanlineMethod {
  public:
   explicit HiddenLines(RenderPass &pass)
-      : ScanlineMethod(pass, pass.size.width, pass.size.frame_height),
+      : ScanlineMethod(pass, pass.size.whole_width(), pass.size.whole_height()),
         columns_(spans_.columns()),
         line_(spans_.columns()) {
     const float fill = pass.options.shading == tok::OFF ? 1 : 0;
@@ -31,22 +31,24 @@ class HiddenLines : public ScanlineMethod {
 
   void draw_image() override {
     const OutputRows rows(pass_);
+    // What begins on an area's first row is told by the one above it.
+    if (pass_.size.top > 0) draw_row(rows.frame_row(rows.count - 1) + 1);
     for (int row = rows.count - 1; row >= 0; --row) {
       const int frame_row = rows.frame_row(row);
-      render_deferred(frame_row);
-      draw_row(frame_row, spans_.at(frame_row));
-      pass_.put_out(row, frame_row, line_.data());
+      draw_row(frame_row);
+      pass_.put_out(row, frame_row, line_.data() + pass_.size.left);
     }
   }
 
-  void draw_row(int row, std::span<const ScanSpan> spans) {
+  void draw_row(int row) {
+    render_deferred(row);
     for (Column &column : columns_) {
       column.above = column.polygon;
       column.depth = FLT_MAX;
       column.polygon = kNobody;
       column.is_end = false;
     }
-    for (const ScanSpan &span : spans) cover(span, static_cast<float>(row) + 0.5f);
+    for (const ScanSpan &span : spans_.at(row)) cover(span, static_cast<float>(row) + 0.5f);
 
     const size_t last = columns_.size() - 1;
     for (size_t x = 0; x <= last; ++x) {

@@ -1,8 +1,6 @@
 #include "render/scanline/host_threads.h"
 
-#include <exception>
 #include <mutex>
-#include <thread>
 
 #include "quivex/render.h"
 #include "scene/scene.h"
@@ -29,56 +27,53 @@ QdInt send(uint16_t code, QdInt a = 0, void (*work)(void *) = nullptr, void *arg
   return request.a;
 }
 
-/// What is handed to the host's thread. It outlives a pass that the work aborts.
-struct Work {
-  const std::function<void()> &function;
-  bool done = false;
-  std::exception_ptr failure = nullptr;
-};
-
-void run_work(void *argument) {
-  Work &work = *static_cast<Work *>(argument);
-  send(QV_MP_WORK_BEGINS);
-  try {
-    work.function();
-  } catch (...) {
-    work.failure = std::current_exception();
-  }
-  send(QV_MP_LOCK);
-  work.done = true;
-  send(QV_MP_UNLOCK);
-  send(QV_MP_WORK_ENDS);
-}
-
-/// The thread that has asked for the host's threads; none while they are not in use.
-std::thread::id g_renderer;
-
 }  // namespace
 
-bool host_lends_threads() {
+HostThreads::Lock::Lock(const HostThreads &threads) : is_held_(threads.at_work_) {
+  if (is_held_) send(QV_MP_LOCK);
+}
+HostThreads::Lock::~Lock() {
+  if (is_held_) send(QV_MP_UNLOCK);
+}
+
+bool HostThreads::are_lent() {
   const SceneOptions &opt = g_scene->opt;
   return opt.multiprocessor.callback && opt.max_processors != 1 && send(QV_MP_WORKERS) > 1;
 }
 
-void run_on_host_thread(const std::function<void()> &function) {
-  Work work = {.function = function};
-  g_renderer = std::this_thread::get_id();
-  send(QV_MP_OPEN);
-  send(QV_MP_START);
-  send(QV_MP_RUN, 0, run_work, &work);
-  send(QV_MP_WAIT, 1);
-  release_host_threads();
-  if (work.failure) std::rethrow_exception(work.failure);
-  if (!work.done) function();  // a host that knows nothing of this request
+void HostThreads::do_work(void *argument) {
+  Work &work = *static_cast<Work *>(argument);
+  send(QV_MP_WORK_BEGINS, work.number);
+  work.owner->function_(work.number);
+  work.done = true;
+  send(QV_MP_WORK_ENDS, work.number);
 }
 
-void release_host_threads() {
-  // A fatal report of the work itself comes here from the host's thread, which cannot wait for
-  // itself.
-  if (g_renderer != std::this_thread::get_id()) return;
-  g_renderer = {};
+void HostThreads::start(int count, std::function<void(int)> work) {
+  function_ = std::move(work);
+  handed_over_.clear();
+  handed_over_.reserve(count);  // they stay where they are
+  at_work_ = true;
+  send(QV_MP_OPEN);
+  send(QV_MP_START);
+  for (int i = 0; i < count; ++i) {
+    send(QV_MP_RUN, 0, do_work, &handed_over_.emplace_back(this, i));
+  }
+}
+
+void HostThreads::finish() {
+  stop();
+  for (const Work &work : handed_over_) {
+    if (!work.done) function_(work.number);  // a host that knows nothing of the request
+  }
+}
+
+void HostThreads::stop() {
+  if (!at_work_) return;
+  send(QV_MP_WAIT, static_cast<QdInt>(handed_over_.size()));
   send(QV_MP_STOP);
   send(QV_MP_CLOSE);
+  at_work_ = false;
 }
 
 }  // namespace qv

@@ -1,10 +1,7 @@
 #include "render/scanline/method.h"
 
 #include "core/report.h"
-#include "render/methods.h"
 #include "render/render.h"
-#include "render/scanline/host_threads.h"
-#include "render/scanline/sweep.h"
 
 namespace qv {
 
@@ -125,7 +122,7 @@ bool ScanlineMethod::defer(Primitive &primitive, const BoundingBox &box) {
 }
 
 void ScanlineMethod::render_deferred(int row) {
-  while (next_deferred_ < deferred_.size() && deferred_[next_deferred_].row >= row) {
+  while (is_deferred(row)) {
     const Deferred &next = deferred_[next_deferred_++];
     if (!pass_.is_quiet()) {
       report(Severity::info, "INFO_PREPROCESS_INST", "Render_Primitive()",
@@ -140,108 +137,10 @@ void ScanlineMethod::render_deferred(int row) {
 // --- rows of the output device -------------------------------------------------------------------
 
 OutputRows::OutputRows(const RenderPass &pass)
-    : count(pass.size.height), frame_height(pass.size.frame_height) {
+    : count(pass.size.height), frame_height(pass.size.frame_height), bottom(pass.size.bottom) {
   const Code field = pass.options.field;
   if (field != tok::OFF) step = 2;
   if (field == tok::UPPER) first = 1;
-}
-
-// --- the shaded method ---------------------------------------------------------------------------
-
-namespace {
-
-class ZScanline : public ScanlineMethod {
- public:
-  /// How many samples make a pixel, or in a preview how many pixels show a sample.
-  struct Scale {
-    int per_pixel_x = 1, per_pixel_y = 1;
-    int zoom = 1;
-
-    explicit Scale(const SceneOptions &opt) {
-      if (opt.preview_mode) {
-        zoom = 3;
-      } else if (opt.antialias) {
-        per_pixel_x = opt.oversample_x;
-        per_pixel_y = opt.oversample_y;
-      }
-    }
-  };
-
-  ZScanline(RenderPass &pass, const Scale &scale)
-      : ScanlineMethod(pass, std::max(pass.size.width / scale.zoom, 1) * scale.per_pixel_x,
-                       std::max(pass.size.frame_height / scale.zoom, 1) * scale.per_pixel_y),
-        scale_(scale),
-        sweep_(pass, spans_, scale.per_pixel_x, scale.per_pixel_y),
-        pixels_(spans_.columns() / scale.per_pixel_x) {}
-  ~ZScanline() override { release_host_threads(); }
-
- private:
-  void draw_image() override {
-    if (scale_.zoom > 1) {
-      draw_preview();
-      return;
-    }
-    const OutputRows rows(pass_);
-    for (int row = rows.count - 1; row >= 0; --row) {
-      const int frame_row = rows.frame_row(row);
-      pass_.put_out(row, frame_row, draw_row(frame_row));
-    }
-  }
-
-  /// Every pixel becomes a square. The last ones fill what is left of the image.
-  void draw_preview() {
-    const int width = pass_.size.width;
-    const int last = static_cast<int>(pixels_.size()) - 1;
-    vec<QvRgba> line(width);
-    int row = pass_.size.height - 1;
-    for (int drawn = spans_.rows() - 1; drawn >= 0; --drawn) {
-      const QvRgba *pixels = draw_row(drawn);
-      for (int x = 0; pixels && x < width; ++x) line[x] = pixels[std::min(x / scale_.zoom, last)];
-      for (; row >= drawn * scale_.zoom; --row)
-        pass_.put_out(row, row, pixels ? line.data() : nullptr);
-    }
-  }
-
-  /// Null for a row of background.
-  const QvRgba *draw_row(int row) {
-    constexpr float kOpaque = 0.9999f;
-    std::ranges::fill(pixels_, QvRgba{});
-    bool empty = true;
-    for (int i = scale_.per_pixel_y - 1; i >= 0; --i) {
-      empty &= !draw_samples(row * scale_.per_pixel_y + i);
-    }
-    if (empty) return nullptr;
-    for (QvRgba &pixel : pixels_) {  // sums of many parts
-      pixel.r = std::min(pixel.r, 1.0f);
-      pixel.g = std::min(pixel.g, 1.0f);
-      pixel.b = std::min(pixel.b, 1.0f);
-      if (pixel.a > kOpaque) pixel.a = 1;
-    }
-    return pixels_.data();
-  }
-
-  /// False when nothing shows on the row.
-  bool draw_samples(int row) {
-    render_deferred(row);
-    const std::span<const ScanSpan> spans = spans_.at(row);
-    if (spans.empty()) return false;
-    if (host_lends_threads()) {
-      run_on_host_thread([&] { sweep_.draw(row, spans, pixels_.data()); });
-    } else {
-      sweep_.draw(row, spans, pixels_.data());
-    }
-    return true;
-  }
-
-  const Scale scale_;
-  RowSweep sweep_;
-  vec<QvRgba> pixels_;
-};
-
-}  // namespace
-
-std::unique_ptr<RenderMethod> make_zscanline(RenderPass &pass) {
-  return std::make_unique<ZScanline>(pass, ZScanline::Scale(pass.options));
 }
 
 }  // namespace qv

@@ -23,6 +23,11 @@ class ScanlineMethod : public RenderMethod {
   /// have waited for it.
   void render_deferred(int row);
 
+  /// True when some wait that are to be rendered before this row.
+  bool is_deferred(int row) const {
+    return next_deferred_ < deferred_.size() && deferred_[next_deferred_].row >= row;
+  }
+
   ScanSpans spans_;
 
  private:
@@ -46,11 +51,13 @@ class ScanlineMethod : public RenderMethod {
 /// one.
 struct OutputRows {
   explicit OutputRows(const RenderPass &pass);
+  /// One for each row from one to another.
+  OutputRows(int bottom, int top) : count(top - bottom + 1), frame_height(count), bottom(bottom) {}
 
   /// The row of the whole image that an output row shows.
-  int frame_row(int row) const { return std::min(row * step + first, frame_height - 1); }
+  int frame_row(int row) const { return bottom + std::min(row * step + first, frame_height - 1); }
 
-  int count, frame_height;
+  int count, frame_height, bottom;
   int first = 0, step = 1;
 };
 

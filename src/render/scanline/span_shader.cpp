@@ -213,8 +213,9 @@ void SpanShader::light(const ScanMaterial &material, int first, int end) {
   const Finish *finish = material.finish;
   const TextureLayers *textures = finish && finish->textures ? &*finish->textures : nullptr;
   ShadeGroup group = {.pass = pass_,
+                      .shaded_samples = shaded_samples_,
                       .surface = surface,
-                      .lights = pass_.lights.reaching(instance),
+                      .lights = *material.lights,
                       .active = {},
                       .x = {},
                       .y = pixel_row_,

@@ -36,6 +36,7 @@ class SpanShader {
     return column == static_cast<int>(span.left) || column == round_up(span.right) - 1;
   }
   void clear();
+  int64_t shaded_samples() const { return shaded_samples_; }
 
  private:
   struct Piece {
@@ -99,6 +100,8 @@ class SpanShader {
   const int per_pixel_x_, per_pixel_y_;
   int row_ = 0, pixel_row_ = 0;
   float height_ = 0;
+
+  int64_t shaded_samples_ = 0;
 
   vec<Piece> pieces_;
   vec<uint32_t> by_material_;

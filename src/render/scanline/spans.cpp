@@ -31,8 +31,9 @@ SightLines::SightLines(const View &view, int columns, int rows) {
   y_per_row = 1 / (rows * view.y_scale * distance);
 }
 
-ScanSpans::ScanSpans(const RenderPass &pass, int columns, int rows)
+ScanSpans::ScanSpans(RenderPass &pass, int columns, int rows)
     : view_(pass.view),
+      lights_(pass.lights),
       columns_(columns),
       rows_(rows),
       sight_(pass.view, columns, rows),
@@ -162,7 +163,9 @@ uint32_t ScanSpans::material_of(const ScreenPolygon &polygon) {
     see_through |= std::any_of(poly.colours, poly.colours + poly.num_vertices,
                                [](const QvRgba &colour) { return colour.a < kOpaque; });
   }
-  const ScanMaterial material = {&surface, &polygon.place, polygon.finish, lit, see_through};
+  const ScanMaterial material = {&surface,       &polygon.place,
+                                 polygon.finish, lit,
+                                 see_through,    &lights_.reaching(polygon.place.instance)};
   if (!materials_.empty() && materials_.back() == material) {
     return static_cast<uint32_t>(materials_.size() - 1);
   }
@@ -223,31 +226,46 @@ void ScanSpans::cover(CutEdge &left, const CutEdge &right, uint32_t polygon, int
 
 // --- rows ----------------------------------------------------------------------------------------
 
-std::span<const ScanSpan> ScanSpans::at(int row) {
+std::span<const ScanSpan> ScanSpans::at(int row, vec<ScanSpan> &list) {
   begin_spans(row);
+  const size_t most = spans_.size() + beginning_.size();
+  if (list.size() < most) list.resize(most);
+  ScanSpan *const spans = list.data();
 
   // From row to row the order hardly changes.
   const float height = middle_of(row), border = static_cast<float>(columns_);
   size_t count = 0;
-  for (const ScanSpan &before : spans_) {
-    if (before.last_row > row) continue;
-    ScanSpan span = before;
-    const float a = span.edges[0].at(height), b = span.edges[1].at(height);
-    span.left = std::max(std::min(a, b), 0.0f);
-    span.right = std::min(std::max(a, b), border);
+  const auto add = [&](const ScanSpan &before) {
+    if (before.last_row > row) return;
+    const float a = before.edges[0].at(height), b = before.edges[1].at(height);
+    const float left = std::max(std::min(a, b), 0.0f);
     size_t place = count++;
-    for (; place > 0 && span.left < spans_[place - 1].left; --place) {
-      spans_[place] = spans_[place - 1];
-    }
-    spans_[place] = span;
+    for (; place > 0 && left < spans[place - 1].left; --place) spans[place] = spans[place - 1];
+    spans[place] = before;
+    spans[place].left = left;
+    spans[place].right = std::min(std::max(a, b), border);
+  };
+  auto next = beginning_.begin();
+  for (const ScanSpan &before : spans_) {
+    while (next != beginning_.end() && next->left < before.left) add(*next++);
+    add(before);
   }
-  spans_.resize(count);
+  while (next != beginning_.end()) add(*next++);
+
   most_spans = std::max(most_spans, static_cast<int>(count));
   row_ = row;
-  return spans_;
+  return spans_ = {spans, count};
 }
 
-/// Adds the spans that begin since the last row.
+bool ScanSpans::show_down_to(int row) const {
+  const auto begins = [](const Row &coming) {
+    return coming.polygons != kNone || coming.trapezoids != kNone;
+  };
+  return !spans_.empty() ||
+         std::any_of(coming_.begin() + row, coming_.begin() + std::max(row, row_), begins);
+}
+
+/// Finds the spans that begin since the last row, from left to right.
 void ScanSpans::begin_spans(int row) {
   const float height = middle_of(row);
   const auto begin = [&](const ScanSpan &span) {
@@ -273,12 +291,7 @@ void ScanSpans::begin_spans(int row) {
       }
     }
   }
-  if (beginning_.empty()) return;
-  const auto is_left_of = [](const ScanSpan &a, const ScanSpan &b) { return a.left < b.left; };
-  std::ranges::sort(beginning_, is_left_of);
-  merged_.resize(spans_.size() + beginning_.size());
-  std::ranges::merge(spans_, beginning_, merged_.begin(), is_left_of);
-  spans_.swap(merged_);
+  std::ranges::sort(beginning_, {}, &ScanSpan::left);
 }
 
 void ScanSpans::wait(const Trapezoid &trapezoid) {

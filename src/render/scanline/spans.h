@@ -69,6 +69,7 @@ struct ScanMaterial {
   const Finish *finish;  ///< null for none
   bool lit;              ///< sample by sample; else the vertices have their final colours
   bool see_through;      ///< samples may let through what is behind them
+  const LightSet *lights;
 
   auto operator<=>(const ScanMaterial &) const = default;
 };
@@ -117,7 +118,7 @@ struct SightLines {
 class ScanSpans {
  public:
   /// The size of the image in samples.
-  ScanSpans(const RenderPass &pass, int columns, int rows);
+  ScanSpans(RenderPass &pass, int columns, int rows);
 
   /// Adds a polygon, or a hole to the one before. `order` comes first in deciding which of two
   /// polygons in one plane is seen.
@@ -125,7 +126,12 @@ class ScanSpans {
 
   /// The spans of a row from left to right, until the next call. Rows are asked for from the top
   /// down; polygons that come in between begin at the next one.
-  std::span<const ScanSpan> at(int row);
+  std::span<const ScanSpan> at(int row) { return at(row, own_[own_in_use_ ^= 1]); }
+  /// The same in a list of the caller's, who leaves it as it is until the next call is over.
+  std::span<const ScanSpan> at(int row, vec<ScanSpan> &list);
+
+  /// False when nothing shows from the last row that was asked for down to this one.
+  bool show_down_to(int row) const;
 
   const ScanPolygon &polygon(const ScanSpan &span) const { return polygons_[span.polygon]; }
   const ScanPolygon &polygon(uint32_t i) const { return polygons_[i]; }
@@ -169,6 +175,7 @@ class ScanSpans {
   void wait(const Trapezoid &trapezoid);
 
   const View &view_;
+  PassLights &lights_;
   const int columns_, rows_;
   const SightLines sight_;
 
@@ -181,8 +188,11 @@ class ScanSpans {
   std::map<ScanMaterial, uint32_t> material_numbers_;  ///< by first appearance
   uint32_t last_polygon_;                              ///< to which holes belong
 
-  int row_;  ///< the last one asked for
-  vec<ScanSpan> spans_, beginning_, merged_;
+  int row_;                          ///< the last one asked for
+  std::span<const ScanSpan> spans_;  ///< its own
+  vec<ScanSpan> beginning_;
+  vec<ScanSpan> own_[2];  ///< the last row's is read for the next one
+  int own_in_use_ = 0;
 
   // What begins on the rows to come: polygons, and trapezoids of polygons that have begun.
   struct Row {

@@ -17,24 +17,30 @@ void RowSweep::draw(int row, std::span<const ScanSpan> spans, QvRgba *pixels) {
   open_.clear();
   pile_size_ = 0;
   float x = 0, end = 0;  // the pile shows between them
-  auto next = spans.begin();
-  while (pile_size_ > 0 || next != spans.end()) {
+  const ScanSpan *next = spans.data(), *const last = next + spans.size();
+  while (pile_size_ > 0 || next != last) {
+    if (is_crowded(x, next != last ? std::min(end, next->left) : end)) {
+      next = sweep_crowded_column(x, next, last);
+      if (is_full()) add_up(pixels);
+      end = find_pile(x);
+      continue;
+    }
     float to = end;
     bool changes = true;
-    if (pile_size_ == 0 || (next != spans.end() && next->left < end)) {
+    if (pile_size_ == 0 || (next != last && next->left < end)) {
       to = std::max(x, next->left);
       changes = false;
     }
     if (pile_size_ > 0) open_[pile_size_ - 1].come_to(to);
-    for (; next != spans.end() && next->left <= to; ++next) {
+    for (; next != last && next->left <= to; ++next) {
       OpenSpan &span = open_.emplace_back(open(*next));
       span.come_to(to);
       if (!is_hidden(span)) {
         changes = true;
-      } else if (const OpenSpan &last = open_[pile_size_ - 1]; span.stays_behind(last)) {
+      } else if (const OpenSpan &hiding = open_[pile_size_ - 1]; span.stays_behind(hiding)) {
         open_.pop_back();
       } else {
-        end = span.overtakes(last, to, end);
+        end = span.overtakes(hiding, to, end);
       }
     }
     if (!changes) continue;
@@ -62,16 +68,6 @@ bool RowSweep::is_hidden(const OpenSpan &span) const {
   if (pile_size_ == 0) return false;
   const OpenSpan &last = open_[pile_size_ - 1];
   return last.hides && !span.is_before(last);
-}
-
-inline float RowSweep::OpenSpan::overtakes(const OpenSpan &other, float x, float end) const {
-  const float approach = other.slope - slope;
-  const float gap = here - other.here - order.lead(other.order);
-  // One branch for both: which of them holds is anyone's guess.
-  if ((approach <= 0) | (gap >= approach * (end - x))) return end;
-  // Rounding must not keep the sweep at one place, also not far out in a wide image.
-  const float shortest = std::max(1.0f / 64, x * 0x1p-22f);
-  return std::min(x + std::max(gap / approach, shortest), end);
 }
 
 /// Finds the pile that shows at x. Answers where it ends.
@@ -130,21 +126,32 @@ void RowSweep::sort_pile(size_t count) {
 
 // --- its samples ---------------------------------------------------------------------------------
 
+/// The part of a column that lies between two places.
+static float width_in(int x, float from, float to) {
+  const auto column = static_cast<float>(x);
+  return std::min(to, column + 1) - std::max(from, column);
+}
+
 void RowSweep::draw_pile(float from, float to, QvRgba *pixels) {
   if (pile_size_ == 0) return;
-  constexpr int kBatch = 4096;
-  constexpr size_t kShares = 1 << 16;
   constexpr float kLongest = 1024;
+  const bool alone = pile_size_ == 1 && open_[0].hides;
   while (from < to) {
     const float end = std::min(to, from + kLongest);
-    uint32_t behind = kNone;
-    for (size_t i = 0; i < pile_size_; ++i) behind = add_share(open_[i], from, end, behind);
-    if (shader_.sample_count() > kBatch || shares_.size() > kShares) add_up(pixels);
+    if (alone) {
+      add_share(open_[0], from, end, kNone, kNone);
+    } else {
+      const uint32_t cells = cell_count();
+      for (int x = static_cast<int>(from); x < round_up(end); ++x) add_cell(width_in(x, from, end));
+      const uint32_t end_cell = cell_count();
+      for (size_t i = 0; i < pile_size_; ++i) add_share(open_[i], from, end, cells, end_cell);
+    }
+    if (is_full()) add_up(pixels);
     from = end;
   }
 }
 
-uint32_t RowSweep::add_share(OpenSpan &span, float from, float to, uint32_t behind) {
+void RowSweep::add_share(OpenSpan &span, float from, float to, uint32_t cells, uint32_t end_cell) {
   const int first = static_cast<int>(from), end = round_up(to);
   if (span.piece == kNone || span.piece_end < first) {
     span.piece = shader_.add_piece(*span.span, first);
@@ -154,44 +161,53 @@ uint32_t RowSweep::add_share(OpenSpan &span, float from, float to, uint32_t behi
     shader_.extend(span.piece, end - span.piece_end);
     span.piece_end = end;
   }
-  uint32_t light = kNone;
-  if (!span.hides) {
-    light = light_count_;
-    light_count_ += end - first;
+  shares_.push_back({span.piece, from, to, cells, end_cell});
+}
+
+/// Whether it is time to add up, before the samples leave the processor's cache.
+bool RowSweep::is_full() const {
+  constexpr int kSamples = 4096;
+  constexpr size_t kShares = 1 << 16;
+  return shader_.sample_count() > kSamples || shares_.size() > kShares;
+}
+
+/// Answers the light of cells, and leaves there what passes.
+float RowSweep::take_light(uint32_t cells, uint32_t end_cell, float passes) {
+  constexpr float kDark = 1e-12f;  // less is nothing, and denormal numbers are slow
+  float sum = 0;
+  for (uint32_t i = cells; i < end_cell; ++i) sum += light_[i];
+  for (uint32_t i = cells; i < end_cell; ++i) {
+    const float light = light_[i] * passes;
+    light_[i] = light > kDark ? light : 0;
   }
-  shares_.push_back({span.piece, from, to, behind, light});
-  return static_cast<uint32_t>(shares_.size() - 1);
+  return sum;
 }
 
 /// Shades what has been found, and adds it to the pixels.
 void RowSweep::add_up(QvRgba *pixels) {
-  constexpr float kDark = 1e-12f;  // less is nothing, and denormal numbers are slow
   shader_.shade();
-  if (light_.size() < light_count_) light_.resize(2 * light_count_);
   for (const Share &share : shares_) {
     const int first = static_cast<int>(share.from), end = round_up(share.to);
     const QvRgba *colours = shader_.colours(share.piece, first);
-    const float *before = share.behind == kNone ? nullptr : &light_[shares_[share.behind].light];
     QvRgba *pixel = &pixels[first / per_pixel_x_];
     int samples_left = per_pixel_x_ - first % per_pixel_x_;  // in the pixel
     for (int x = first; x < end; ++x) {
-      float weight;
-      if (before) {
-        weight = before[x - first];
-      } else {
-        const auto column = static_cast<float>(x);
-        weight = (std::min(share.to, column + 1) - std::max(share.from, column)) * sample_weight_;
-      }
-      if (shows_polygons_ && shader_.is_border(share.piece, x)) weight = 0;
       const QvRgba &colour = colours[x - first];
+      const bool is_left_out = shows_polygons_ && shader_.is_border(share.piece, x);
+      float weight;
+      if (share.cells == kNone) {
+        weight = width_in(x, share.from, share.to) * sample_weight_;
+      } else {
+        const uint32_t cell = share.cells + (x - first);
+        const uint32_t end_cell = end == first + 1 ? share.end_cell : cell + 1;
+        const float passes = colour.a < kOpaque && !is_left_out ? 1 - colour.a : 0;
+        weight = take_light(cell, end_cell, passes);
+      }
+      if (is_left_out) weight = 0;
       pixel->r += weight * colour.r;
       pixel->g += weight * colour.g;
       pixel->b += weight * colour.b;
       pixel->a += weight * colour.a;
-      if (share.light != kNone) {
-        const float light = colour.a < kOpaque ? weight * (1 - colour.a) : 0;
-        light_[share.light + x - first] = light > kDark ? light : 0;
-      }
       if (--samples_left == 0) {
         ++pixel;
         samples_left = per_pixel_x_;
@@ -200,7 +216,7 @@ void RowSweep::add_up(QvRgba *pixels) {
   }
   shader_.clear();
   shares_.clear();
-  light_count_ = 0;
+  light_.clear();
   for (OpenSpan &span : open_) span.piece = kNone;
 }
 

@@ -1,0 +1,85 @@
+// An area of a picture has the pixels of the whole one, whatever these show.
+#include "screen.h"
+
+namespace {
+
+constexpr int kWidth = 97, kHeight = 70;
+
+class AreaTest : public LibraryTest {
+ protected:
+  AreaTest() {
+    run_script(
+        "texture squares (procedural, name = checker, colour1 = (1, 1, 1), colour2 = (0, 0, 1));"
+        "surface tiles (texturelayer a (texturelink = squares));"
+        "surface pond (colour = (0.2, 0.3, 0.4), reflectmap (enabled = on, automatic = on,"
+        " reflectcoeff = 0.8));"
+        "define object ball { sphere (radius = 2); }"
+        "define object ground { rectangle (width = 30, length = 30); }"
+        "add instance (g, ground); add instance (ball1, ball); add instance (ball2, ball);"
+        "translate (instance = ball1, (3, 2, 1)); translate (instance = ball2, (-4, 1, -2));"
+        "surfacelink (instance = g, surface = pond);"
+        "surfacelink (instance = ball1, surface = tiles);"
+        "attach (childinstance = g); attach (childinstance = ball1);"
+        "attach (childinstance = ball2);"
+        "light lamp (model = point, shinefrom ="
+        " (0, 6, 4));");
+    Qv_Camera("default", qk_lookfrom, by(QdVector{6, 7, 14}), CMDSEP, qk_window,
+              std::array{9.0f, 6.0f}.data(), CMDEND);
+  }
+
+  /// Renders an area, given in pixels, and compares it with the whole picture.
+  void expect_same_pixels(const Picture &whole, int left, int bottom, int width, int height) {
+    const float corners[] = {float(left) / kWidth, float(bottom) / kHeight,
+                             float(left + width) / kWidth, float(bottom + height) / kHeight};
+    screen_.picture = {};
+    Qv_Render(qk_area, qk_imageaspectratio, by(1.4f), qk_cropwindow, corners, CMDEND);
+    const Picture &area = screen_.picture;
+    ASSERT_EQ(area.width, width);
+    ASSERT_EQ(area.height, height);
+    int others = 0;
+    for (int y = 0; y < height; ++y) {
+      for (int x = 0; x < width; ++x) {
+        others += difference(area.at(x, y), whole.at(left + x, bottom + y)) > 1.0f / 255;
+      }
+    }
+    EXPECT_EQ(others, 0) << "of " << width << " x " << height << " at " << left << ", " << bottom;
+  }
+
+  Screen screen_{kWidth, kHeight};
+};
+
+TEST_F(AreaTest, HasThePixelsOfTheWholePicture) {
+  const char *const kScenes[] = {
+      "background (gradient (horizpos = 0.6));",
+      "camera default (projection = orthographic); background (pattern (type = type2));",
+      "camera default (projection = perspective, viewport = (0.1, 0.2, 0.8, 0.9));",
+      "background (surface = tiles); option (antialias (enabled = on, oversample = (2, 3)));",
+      "atmosphere (fog (enabled = on, fardistance = 40, usebgcolour = on));",
+      "camera default (formmappingtype = type4, drtparams = (0.4, 0.3, 0.5, 0.2, 10, 4));",
+      "option (previewmode = on);",
+      "option (previewmode = off, antialias (enabled = off), shading = gouraud);",
+      "option (shading = flat);",
+      "option (shading = off);",
+  };
+  for (const char *commands : kScenes) {
+    run_script(commands);
+    for (const QdToken method : {qk_zscanline, qk_zbuffer, qk_painters, qk_hiddenras}) {
+      SCOPED_TRACE(std::string(commands) + " " + method);
+      const Picture whole = screen_.render(method);
+      expect_same_pixels(whole, 20, 10, 50, 40);
+      expect_same_pixels(whole, 0, 0, 31, 70);
+      expect_same_pixels(whole, 41, 33, 7, 1);
+      expect_same_pixels(whole, 96, 69, 1, 1);
+    }
+  }
+}
+
+TEST_F(AreaTest, HasThemAlsoPixelByPixel) {
+  Screen::take_pixels();
+  const Picture whole = screen_.render(qk_zbuffer);
+  ASSERT_EQ(whole.width, kWidth);
+  expect_same_pixels(whole, 20, 10, 50, 40);
+  EXPECT_GT(screen_.single_pixels, 500);
+}
+
+}  // namespace
