@@ -4,6 +4,8 @@
 
 #include <quivex/quivex.h>
 
+#include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <mutex>
 #include <thread>
@@ -57,6 +59,8 @@ class LentThreads {
     {
       const std::lock_guard lock(mutex_);
       waiting_.push_back(work);
+      ++unfinished_;
+      has_work_ = true;
     }
     changed_.notify_one();
   }
@@ -65,36 +69,47 @@ class LentThreads {
   void finish() {
     std::unique_lock lock(mutex_);
     while (!waiting_.empty()) do_next(lock);
-    done_.wait(lock, [this] { return busy_ == 0; });
+    lock.unlock();
+    while (unfinished_ > 0) std::this_thread::yield();
   }
 
   void serve() {
     std::unique_lock lock(mutex_);
     while (!ends_) {
       if (waiting_.empty()) {
-        changed_.wait(lock);
+        lock.unlock();
+        look_out();
+        lock.lock();
+        changed_.wait(lock, [this] { return ends_ || !waiting_.empty(); });
       } else {
         do_next(lock);
       }
     }
   }
 
+  /// The next work mostly follows at once, and a thread that sleeps takes long to wake.
+  void look_out() const {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::microseconds(200);
+    while (!has_work_ && std::chrono::steady_clock::now() < end) std::this_thread::yield();
+  }
+
   void do_next(std::unique_lock<std::mutex> &lock) {
     const Work work = waiting_.back();
     waiting_.pop_back();
-    ++busy_;
+    has_work_ = !waiting_.empty();
     lock.unlock();
     work.function(work.argument);
+    --unfinished_;
     lock.lock();
-    if (--busy_ == 0) done_.notify_all();
   }
 
   std::vector<Work> waiting_;
-  int busy_ = 0;
   bool ends_ = false;
-  std::mutex mutex_;   ///< guards them
+  std::mutex mutex_;  ///< guards them
+  std::atomic<bool> has_work_ = false;
+  std::atomic<int> unfinished_ = 0;
   std::mutex shared_;  ///< for the library
-  std::condition_variable changed_, done_;
+  std::condition_variable changed_;
   std::vector<std::thread> threads_;
 };
 

@@ -15,6 +15,7 @@ struct HostRenderer {
   bool wants_texture = false, wants_tangents = false;
   bool inside_view = false, has_uv = false, has_tangents = false;  ///< the last polygon
   std::vector<QvPoint> vertices, normals;
+  QvUdrRequest last = {};
 };
 HostRenderer g_renderer;
 
@@ -43,6 +44,7 @@ void answer(QvRenderState *, QvUdrRequest *request) {
     g_renderer.vertices.assign(poly.vertices, poly.vertices + poly.num_vertices);
     g_renderer.normals.assign(poly.normals, poly.normals + poly.num_normals);
   }
+  g_renderer.last = *request;
   ++request->user_word1;
   request->status = request->code == g_renderer.failing_code;
 }
@@ -84,6 +86,17 @@ TEST_F(CustomRendererTest, GetsThePolygonsOfEachPass) {
   EXPECT_EQ(g_host.width, 50);
   EXPECT_EQ(g_host.height, 40);
   EXPECT_EQ(reports(), "");
+}
+
+TEST_F(CustomRendererTest, LooksAtAnAreaThroughAWindowOfItsOwn) {
+  const float area[] = {0.5f, 0.5f, 1, 0.75f};
+  display_area(area);
+  const QvUdrRequest &view = g_renderer.last;
+  const Camera::Settings &camera = g_scene->active_camera->settings;
+  const QvPoint eye = transform_point({1, 1, 0, 1}, view.view_matrix);
+  const float nearer = camera.window_distance / eye.z;
+  EXPECT_NEAR(eye.x * nearer / (camera.window_width * view.form_scale_x) + 0.5f, 0.2f, 1e-5f);
+  EXPECT_NEAR(eye.y * nearer / (camera.window_height * view.form_scale_y) + 0.5f, 0.4f, 1e-5f);
 }
 
 TEST_F(CustomRendererTest, MayLeaveClippingToTheLibrary) {

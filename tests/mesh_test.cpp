@@ -277,6 +277,14 @@ TEST_F(MeshTest, HolesFollowTheirOutline) {
   EXPECT_EQ(polygons[1].follow, 0);
   EXPECT_EQ(polygons[1].plane_z, 1);
   EXPECT_EQ(polygons[2].normals, 0);
+
+  // Holes with too few corners never come, so nobody must wait for them.
+  IndexedPolygons slits(make_mesh({std::begin(kSquare), std::end(kSquare)},
+                                  {{1, 2, 3, 4, -999, 5, 6, 7, -999, 5, 6, -999, 7, 8}}));
+  const std::vector<Delivered> contours = deliver(slits);
+  ASSERT_EQ(contours.size(), 2u);
+  EXPECT_EQ(contours[0].follow, 4);
+  EXPECT_EQ(contours[1].follow, 0);
 }
 
 TEST_F(MeshTest, PolygonsBringTheirSurfaces) {
@@ -325,6 +333,7 @@ TEST_F(MeshTest, RaysPassThroughHoles) {
   EXPECT_EQ(shoot(1.5f, 1.5f), 1);
   EXPECT_EQ(distance, 6);
   EXPECT_EQ(shoot(0.5f, 0.5f), 2);
+  EXPECT_EQ(mesh_ray_hit(mesh, {3.5f, 3.5f, 1e9f}, {0, 0, -1}, hit, distance), 2);
   EXPECT_EQ(hit.z, 0);
 }
 

@@ -722,6 +722,15 @@ TEST_F(PickModesTest, AllMethodsFollowTypeModeAndMultiselect) {
   EXPECT_EQ(reports(), "");
 }
 
+TEST_F(PickTest, ReachesAsFarAsAnyCamera) {
+  add_mesh("cube", make_cube());
+  make_scale_matrix(place("cube", "near").matrix, {1e6f, 1e6f, 1e6f}, false);
+  make_scale_matrix(place("cube", "far").matrix, {2e6f, 2e6f, -1e6f}, false);
+  const QdVector from = {5e5f, 5e5f, 5e7f}, along = {0, 0, -1};
+  Qv_Pick(qk_method, qk_byrayintersect, &from, &along, CMDEND);
+  EXPECT_EQ(elements(), Names{"near"});
+}
+
 // --- hosts that are asked for a box -------------------------------------------------------------
 
 TEST_F(PickTest, AHostMayLeaveAPickButNotChangeItsScene) {

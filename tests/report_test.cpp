@@ -2,7 +2,9 @@
 #include "core/report.h"
 
 #include <fstream>
+#include <thread>
 
+#include "core/held_reports.h"
 #include "core/message_files.h"
 #include "core/message_format.h"
 #include "core/message_table.h"
@@ -175,6 +177,22 @@ TEST_F(PassTest, FatalReportsAreWordedBeforeTheTearDown) {
   EXPECT_THROW(report(Severity::fatal, "ERR_FIND_OBJ", "test()", name), FatalReport);
   EXPECT_EQ(name, "?ox");
   EXPECT_NE(take_reports().back().message.find("'box'"), std::string::npos);
+}
+
+TEST_F(ReportTest, ReportsOfOtherThreadsWaitForTheRenderingOne) {
+  HeldReports held;
+  bool went_on = false;
+  std::thread([&] {
+    held.hold([&] {
+      report(Severity::error, "ERR_LITE_TOO_CLOSE", "work", std::string("lamp"));
+      report(Severity::fatal, "FATAL_OUT_OF_MEM", "work", 7);
+      went_on = true;
+    });
+  }).join();
+  EXPECT_FALSE(went_on);
+  EXPECT_EQ(reports(), "");
+  EXPECT_THROW(held.make(), FatalReport);
+  EXPECT_EQ(reports(), "ERR_LITE_TOO_CLOSE FATAL_OUT_OF_MEM");
 }
 
 }  // namespace

@@ -232,6 +232,34 @@ TEST_F(ScanlineTest, ThousandsOfLayersAreFast) {
   EXPECT_LT(difference(screen_.picture.at(10, 5), {1 - seen, 0, seen, 1}), 0.001f);
 }
 
+TEST_F(ScanlineTest, FourTimesTheGlassTakesFourTimesTheTime) {
+  std::mt19937 random(7);
+  const auto number = [&](int end) { return static_cast<float>(random() % (100 * end)) / 100; };
+  const auto seconds = [&](int count) {
+    set_size(200, 100);
+    std::vector<QdVector> corners;
+    std::vector<std::vector<QdInt>> triangles;
+    for (int i = 1; i < 3 * count; i += 3) {
+      const QdVector place = {number(188), number(88), number(50)};
+      for (int corner = 0; corner < 3; ++corner) {
+        corners.push_back({place.x + number(12), place.y + number(12), place.z});
+      }
+      triangles.push_back({i, i + 1, i + 2});
+    }
+    show(kRed, 0.1f, [&] { add_mesh(corners, triangles); });
+    std::clock_t least = std::numeric_limits<std::clock_t>::max();
+    for (int i = 0; i < 3; ++i) {
+      const std::clock_t begin = std::clock();
+      render();
+      least = std::min(least, std::clock() - begin);
+    }
+    Qv_Flush(qk_structures, CMDEND);
+    return static_cast<double>(least) / CLOCKS_PER_SEC;
+  };
+  const double few = seconds(14000), many = seconds(56000);
+  EXPECT_LT(many, 7 * few);  // far more, if each change goes through all layers
+}
+
 // Their planes and corners are beyond what single precision can multiply.
 TEST_F(ScanlineTest, HugePolygonsEndTheRenderOfNoMethod) {
   rectangle(0, 0, 20, 10, 0, kGreen, 0.5f);

@@ -335,6 +335,7 @@ TEST_F(ScriptGeometryTest, ListedMeshesKeepTheirPlaceSurfaceAndName) {
       corners + ")), normals = ((0,0,1), (0,0,1), (0,0,1)), sharedindices);}");
   run("list indexedpolygons \"" + path("mesh.scr") + "\";");
   delete_object(*g_scene->objects.find(name));
+  run("nullnode(object = \"" + name.substr(0, 29) + "\");");  // another one
   Qv_Script_Command(qk_read, "mesh.scr", CMDEND);
   EXPECT_EQ(reports(), "");
 

@@ -203,6 +203,7 @@ TEST_F(ScriptTest, ARunKeepsItsScene) {
 
 TEST_F(ScriptTest, ACommandKeepsWhatItEdits) {
   Qv_Surface("s", CMDEND);
+  run("light l (intensity = 1);");
   reports();
   Qv_Script_Command(
       qk_cbptr,
@@ -210,15 +211,16 @@ TEST_F(ScriptTest, ACommandKeepsWhatItEdits) {
         if (info->kind != 0 || !std::string_view(info->text).ends_with("# go\n")) return;
         Qv_Remove(qk_instance, "i", CMDEND);
         Qv_Remove(qk_surface, "s", CMDEND);
+        Qv_Remove(qk_light, "l", CMDEND);
       },
       CMDEND);
   for (const char *edit : {"instance i (hidden = on,", "localaxes (instance = i, scale = 2,",
-                           "surface s (passtochildren = on,"}) {
+                           "surface s (passtochildren = on,", "light l (intensity = 1,"}) {
     run("nullnode (instance = i);");
     reports();
     write("edit.scr", std::string(edit) + "\n# go\n);");
     read("edit.scr");
-    EXPECT_EQ(reports(), "ERR_DURING_SCRIPT ERR_DURING_SCRIPT") << edit;
+    EXPECT_EQ(reports(), "ERR_DURING_SCRIPT ERR_DURING_SCRIPT ERR_DURING_SCRIPT") << edit;
   }
   write("none.scr", "# go\nnullnode (instance = i);");
   read("none.scr");

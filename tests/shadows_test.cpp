@@ -188,7 +188,7 @@ TEST_F(ShadowsTest, AreTheSameInScenesOfAnySize) {
     camera.hither = scale;
     camera.yon = 100 * scale;
     ball.matrix = scaled(scale, 3 * scale);
-    for (const float floor_width : {1.0f, 1000.0f}) {
+    for (const float floor_width : {1.0f, 1e5f}) {
       floor.matrix = scaled(scale * floor_width, 0);
       for (const auto &[model, from, dropoff] : lights) {
         // Without a cone, it doesn't matter where a spot light is aimed.
@@ -210,6 +210,20 @@ TEST_F(ShadowsTest, AreTheSameInScenesOfAnySize) {
     }
   }
   EXPECT_EQ(reports(), "");
+}
+
+TEST_F(ShadowsTest, ThickGroundsLeaveThemSharp) {
+  define_object("slab", [] {
+    Qv_Primitive(qk_box, qk_width, by(800.0f), CMDSEP, qk_height, by(40.0f), CMDSEP, qk_length,
+                 by(800.0f), CMDEND);
+  });
+  g_scene->instances.find("floor")->hidden = true;
+  place("slab", "slab", {0, -20, 0});
+  place("ball", "ball", {0, 3, 0});
+  shine("sun", qk_direction, {-1, 1, 0});
+  render();
+  EXPECT_TRUE(is_dark(3, 0));
+  for (const float z : {-1.3f, 1.3f}) EXPECT_GT(brightness(3, z), 0.5f);
 }
 
 TEST_F(ShadowsTest, NoLightFallsBetweenTwoThatThrowThem) {

@@ -1,5 +1,6 @@
 // The edges of bodies, where their polygons turn from front to back.
 #include "core/maths.h"
+#include "render/polygon_cutter.h"
 #include "screen.h"
 
 namespace {
@@ -62,6 +63,26 @@ TEST_F(SilhouetteTest, HiddenFacesDoNotShowAtTheEdges) {
   EXPECT_LT(different, 4);
 }
 
+TEST_F(SilhouetteTest, PatternsDoNotChangeNextToAnEdge) {
+  run_script(R"(
+    texture cells (procedural, name = checker, colour1 = (0, 1, 0), colour2 = (1, 0, 0));
+    surface tile (texturelayer cells (texturelink = cells), shadingcoeffs (luminous = 1, diffuse = 0,
+      specular = 0, ambient = 0));
+    define object cell { box (width = 1, height = 1, length = 1, centervertex = (0.5, 0.5, 0.5)); }
+  )");
+  place("cell", "cell", "tile");
+  run_script("rotate (instance = cell, zaxis, 10); camera default (projection = orthographic);");
+  for (const QdToken method : {qk_zbuffer, qk_painters}) {
+    int red = 0, green = 0;
+    for (const QvRgba &pixel : screen_.render(method).pixels) {
+      red += pixel.r > 0.5f;
+      green += pixel.g > 0.5f;
+    }
+    EXPECT_GT(red, 800) << method;  // the front
+    EXPECT_EQ(green, 0) << method;
+  }
+}
+
 TEST_F(SilhouetteTest, DentsAndHolesStayOpen) {
   using qv::operator*;
   // An L, and a frame whose hole turns the same way.
@@ -97,6 +118,71 @@ TEST_F(SilhouetteTest, DentsAndHolesStayOpen) {
     }
     run_script("detach (instance = " + name + ");");
   }
+}
+
+TEST_F(SilhouetteTest, HolesStayOpenWhateverASurfaceMakesOfThem) {
+  const std::vector<QdVector> corners = {{-1, -1, 0},     {1, -1, 0},        {1, 1, 0},
+                                         {-1, 1, 0},      {-0.5f, -0.5f, 0}, {0.5f, -0.5f, 0},
+                                         {0.5f, 0.5f, 0}, {0, 0.3f, 0},      {-0.5f, 0.5f, 0}};
+  define_object("frame", [&] { add_mesh(corners, {{1, 2, 3, 4, -999, 5, 6, 7, 8, 9}}); });
+  add_glowing_surface("red", {1, 0, 0});
+  place("frame", "frame", "red");
+  run_script("camera default (projection = orthographic); option (shadows = off);");
+  for (const char *model : {"extrude (enabled = on, depth = 1, faceenables = (1, 1, 1))",
+                            "extrude (enabled = off), fakeshadow (enabled = on, "
+                            "planeenables = (0, 1, 0), planeoffsets = (0, -1, 0))"}) {
+    run_script(std::string("surface red (rendermodel (") + model + "));");
+    for (const QdToken method : {qk_zscanline, qk_zbuffer, qk_painters}) {
+      const Picture &picture = screen_.render(method);
+      EXPECT_GT(picture.at(21, 45).r, 0.9f) << model << method;
+      EXPECT_EQ(picture.at(45, 45).r, 0) << model << method;
+    }
+  }
+}
+
+// Corners on a straight edge are bent by rounding, and those of a fine curve hardly more.
+TEST(PolygonCutter, TellsDentsFromRounding) {
+  constexpr int kCorners = 2000;
+  std::vector<QvPoint> crescent, plate;
+  for (int i = 0; i <= kCorners; ++i) {
+    const float t = static_cast<float>(i) / kCorners, height = 2 * t - 1;
+    crescent.push_back({0.3f * (1 - height * height), height, 0, 1});
+  }
+  crescent.push_back({1, 1, 0, 1});
+  crescent.push_back({1, -1, 0, 1});
+  for (int i = 0; i < 10; ++i) {
+    const float t = static_cast<float>(i) / 10;
+    plate.push_back({0.3f * t, 0.7f * t, 0.1f * t, 1});
+  }
+  plate.push_back({0.3f, 0.7f, 0.1f, 1});
+  plate.push_back({1, 0, 0, 1});
+  const auto is_cut = [](std::vector<QvPoint> &outline) {
+    QvPipePoly poly = {};
+    poly.vertices = outline.data();
+    poly.num_vertices = static_cast<QdInt>(outline.size());
+    return qv::PolygonCutter::applies_to(poly);
+  };
+  ASSERT_EQ(qv::polygon_convexity(plate), 0);
+  EXPECT_TRUE(is_cut(crescent));
+  EXPECT_FALSE(is_cut(plate));
+}
+
+TEST(PolygonCutter, HolesWithoutAreaFillNoOthers) {
+  std::vector<std::vector<QvPoint>> contours = {
+      {{0, 0, 0, 1}, {9, 0, 0, 1}, {9, 9, 0, 1}, {0, 9, 0, 1}},
+      {{1, 1, 0, 1}, {3, 1, 0, 1}, {1, 3, 0, 1}},
+      {{5, 5, 0, 1}, {5, 5, 0, 1}, {5, 5, 0, 1}},
+      {{6, 6, 0, 1}, {7, 8, 0, 1}}};
+  qv::PolygonCutter cutter;
+  for (size_t i = 0; i < contours.size(); ++i) {
+    QvPipePoly contour = {};
+    contour.vertices = contours[i].data();
+    contour.num_vertices = static_cast<QdInt>(contours[i].size());
+    contour.is_hole = i > 0;
+    contour.hole_vertex_count = static_cast<QdInt>(contours.size() - 1 - i);
+    EXPECT_EQ(cutter.add(contour), i + 1 == contours.size());
+  }
+  EXPECT_EQ(cutter.num_triangles(), 7u);
 }
 
 }  // namespace

@@ -157,6 +157,10 @@ TEST_F(StagesTest, FakeShadowsFallOnPlanesOfTheWorld) {
   light.shine_from = {0, 4, 0};
   model.fake_shadow.plane_position[1] = 2;
   EXPECT_EQ(send(triangle).size(), 1u);
+  seen = send({{-1, 1, 1, 1}, {1, 1, 1, 1}, {0, 3, -1, 1}});
+  ASSERT_EQ(seen.at(0).size(), 3u);
+  expect_near(seen[0][0], {-0.5f, 2, 0});
+  expect_near(seen[0][2], {0, 2, -2});
   model.fake_shadow.plane_position[1] = -2;
 
   // A spot light has to reach the whole polygon.

@@ -128,8 +128,12 @@ TEST(Tessellator, TakesTheFirstCornerThatCanGo) {
   using Triangles = std::vector<Triangle>;
   EXPECT_EQ(tessellate({square(0, 0, 1)}).triangles, (Triangles{{0, 1, 2}, {0, 2, 3}}));
   EXPECT_EQ(tessellate({square(0, 0, 1, true)}).triangles, (Triangles{{0, 1, 2}, {0, 2, 3}}));
-  EXPECT_EQ(tessellate({flat({{0, 0}, {2, 0}, {2, 1}, {1, 1}, {1, 2}, {0, 2}})}).triangles,
-            (Triangles{{0, 1, 2}, {0, 2, 3}, {0, 3, 4}, {0, 4, 5}}));
+  for (const double size : {1.0, 1e-7}) {
+    Contour corner = flat({{0, 0}, {2, 0}, {2, 1}, {1, 1}, {1, 2}, {0, 2}});
+    for (Vector3d &p : corner) p = p * size;
+    EXPECT_EQ(tessellate({corner}).triangles,
+              (Triangles{{0, 1, 2}, {0, 2, 3}, {0, 3, 4}, {0, 4, 5}}));
+  }
 
   const Result holed = tessellate({square(0, 0, 3), square(1, 1, 1, true)});
   EXPECT_EQ(holed.triangles.size(), 8u);

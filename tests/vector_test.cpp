@@ -129,6 +129,23 @@ TEST(Ray, HitsPolygonsAlsoOnTheirDiagonals) {
   EXPECT_FALSE(intersect_polygon(square, {0, 0, 1}, {0.2f, 0.5f, -1}, {0, 0, -1}, distance, hit));
 }
 
+TEST(Ray, FindsNoGapBetweenPolygonsThatAreNotFlat) {
+  const QdVector left[] = {{0, 0, 0}, {1, 0, 0.5f}, {1, 1, -0.5f}, {0, 1, 0.5f}};
+  const QdVector right[] = {{1, 0, 0.5f}, {2, 0, 0}, {2, 1, 0}, {1, 1, -0.5f}};
+  constexpr QdVector along = {0.6f, 0, -0.8f};
+  for (int i = 1; i < 400; ++i) {
+    const QdVector aim = {0.5f + static_cast<float>(i % 20) / 20, static_cast<float>(i) / 400, 0};
+    int found = 0;
+    for (const std::span<const QdVector> polygon : {std::span(left), std::span(right)}) {
+      QdVector normal, hit;
+      float distance = 10;
+      Qv_Compute_Normal(polygon.data(), 4, &normal);
+      found += intersect_polygon(polygon, normal, aim - along * 5, along, distance, hit);
+    }
+    EXPECT_EQ(found, 1) << aim.x << ", " << aim.y;
+  }
+}
+
 TEST(Ray, EntersAndLeavesBoxes) {
   const struct {
     QdVector origin, direction;

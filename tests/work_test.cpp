@@ -15,7 +15,10 @@ bool g_leaves, g_removes;
 void generate(QvUdpRequest *request) {
   static constexpr QdVector kCorners[] = {{-1, -1, 0}, {1, -1, 0}, {0, 1, 0}};
   static int polygon, corner;
-  if (g_removes) Qv_Remove(qk_object, "mine", CMDEND);
+  if (g_removes) {
+    Qv_Remove(qk_object, "mine", CMDEND);
+    Qv_Script_Command(qk_execute, "remove (instance = i); remove (object = mine);", CMDEND);
+  }
   switch (request->code) {
     case QV_UDP_INIT:
       polygon = 0;
@@ -114,6 +117,7 @@ TEST_F(WorkTest, WhatACommandWorksWithStays) {
   refusals = 0;
   Qv_Set_Error_Handler([](const QvErrorReport *report) {
     refusals += std::string_view(report->label) == "ERR_DURING_COMMAND";
+    Qv_Abort_Renderer();
     Qv_Remove(qk_instance, "i", CMDEND);
   });
   Qv_Instance("i", qk_radius, CMDSEP, qk_hidden, qk_enabled, qk_off, CMDEND);

@@ -139,8 +139,8 @@ typedef struct QvPickInfo {
  *           qk_method, qk_bywindow, qk_camera, "default", qk_imageaspectratio, &aspect,
  *           qk_cropwindow, corners, CMDEND);
  *
- * Without qk_multiselect a window is a ray through its centre. Primitives that are no meshes are
- * met where their bounding box is. */
+ * Without qk_multiselect a window is a ray through its centre. With it, primitives that are no
+ * meshes are met where their bounding box is. */
 QUIVEX_API void Qv_Pick(QdToken keyword, ...);
 /* The names of qk_surfacesofselected are to be freed, each of them and both arrays, with
  * Qv_Free_Memory. */

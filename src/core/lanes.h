@@ -14,7 +14,7 @@
 #define LANE_FUNCTION [[gnu::always_inline]] inline
 
 // The choice is made when the library is loaded, which is before the sanitizers are ready.
-#if defined(__x86_64__) && !defined(__SANITIZE_ADDRESS__)
+#if defined(__x86_64__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 #define VECTORISED [[gnu::target_clones("avx2", "default")]]
 #else
 #define VECTORISED

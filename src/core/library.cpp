@@ -123,7 +123,6 @@ void abort_renderer() {
   // One that a fatal report interrupts will not be returned to: this one goes on with it.
   const AbortMark mark;
   abort_abortables();
-  forget_work();
   script_hooks.abort_files();
 }
 

@@ -30,10 +30,10 @@ float fan_area(std::span<const Point> points, double least_squared = 0) {
   return static_cast<float>(area);
 }
 
-/// The two axes that are left when a plane is projected along its normal's largest component.
+/// The two axes that are left when a space is projected along a vector's largest component.
 struct Projection {
-  explicit Projection(const QdVector &normal) {
-    const float x = std::abs(normal.x), y = std::abs(normal.y), z = std::abs(normal.z);
+  explicit Projection(const QdVector &vector) {
+    const float x = std::abs(vector.x), y = std::abs(vector.y), z = std::abs(vector.z);
     const float largest = std::max({x, y, z});
     if (largest == x) {
       u = 1, v = 2;
@@ -80,35 +80,41 @@ int polygon_convexity(std::span<const QvPoint> points, const QdVector *normal) {
 }
 
 // After Badouel: the hit lies inside when an odd number of the triangles (0, i, i + 1) holds it.
+// All is seen along the ray, so that neighbours leave no gap between them when they aren't quite
+// flat.
 bool intersect_polygon(std::span<const QdVector> points, const QdVector &normal,
                        const QdVector &origin, const QdVector &direction, float &distance,
                        QdVector &hit) {
   if (points.size() < 3) return false;
-  const double approach = dot(normal, direction);
-  if (!(std::abs(approach) >= 1e-6)) return false;
-  const float t = static_cast<float>(dot(normal, points[0] - origin) / approach);
-  if (!(t >= 0 && t <= distance)) return false;
-  hit = origin + direction * t;
+  if (!(std::abs(dot(normal, direction)) >= 1e-6)) return false;
 
-  const Projection axes(normal);
-  struct Offset {
-    double u, v;
+  const Projection axes(direction);
+  const int along = 3 - axes.u - axes.v;
+  struct Place {
+    double u, v;  ///< beside the ray
+    double t;     ///< along it
+    Place operator-(const Place &o) const { return {u - o.u, v - o.v, t - o.t}; }
   };
-  const auto offset = [&](const QdVector &p) -> Offset {
-    return {double{component(p, axes.u)} - component(points[0], axes.u),
-            double{component(p, axes.v)} - component(points[0], axes.v)};
+  const auto seen = [&](const QdVector &p) -> Place {
+    const auto offset = [&](int axis) {
+      return double{component(p, axis)} - component(origin, axis);
+    };
+    const double t = offset(along) / component(direction, along);
+    return {offset(axes.u) - t * component(direction, axes.u),
+            offset(axes.v) - t * component(direction, axes.v), t};
   };
-  const auto area = [](const Offset &a, const Offset &b) { return a.u * b.v - a.v * b.u; };
+  const auto area = [](const Place &a, const Place &b) { return a.u * b.v - a.v * b.u; };
 
   // Neighbouring triangles share the side test of their diagonal, and a hit on it counts as on the
   // left, so that exactly one of them holds it. The polygon's own edges belong to it.
-  const Offset place = offset(hit);
+  const Place first = seen(points[0]), place = Place{} - first;
   const size_t last = points.size() - 1;
   bool inside = false;
-  Offset edge = offset(points[1]);
+  double t = 0;
+  Place edge = seen(points[1]) - first;
   double side = area(edge, place);
   for (size_t i = 1; i < last; ++i) {
-    const Offset next_edge = offset(points[i + 1]);
+    const Place next_edge = seen(points[i + 1]) - first;
     const double next_side = area(next_edge, place);
     const double whole = area(edge, next_edge);
     const double sign = whole < 0 ? -1 : 1;
@@ -116,12 +122,17 @@ bool intersect_polygon(std::span<const QdVector> points, const QdVector &normal,
     const bool within_second =
         next_side * sign < 0 || (next_side == 0 && (i + 1 == last || sign < 0));
     const bool within_outer = (side - next_side) * sign <= whole * sign;
-    if (whole != 0 && within_first && within_second && within_outer) inside = !inside;
+    if (whole != 0 && within_first && within_second && within_outer) {
+      inside = !inside;
+      t = first.t + (side * next_edge.t - next_side * edge.t) / whole;
+    }
     edge = next_edge;
     side = next_side;
   }
-  if (inside) distance = t;
-  return inside;
+  if (!inside || !(t >= 0 && t <= distance)) return false;
+  distance = static_cast<float>(t);
+  hit = origin + direction * distance;
+  return true;
 }
 
 // After Woo: only the farthest of the planes that face the origin can hold the point of entry.

@@ -4,6 +4,7 @@
 #include <pthread.h>
 #include <unwind.h>
 
+#include <array>
 #include <cstdint>
 #include <utility>
 
@@ -22,9 +23,9 @@ const char *g_command = kNoCommand;
 struct {
   StackPlace outermost = {nullptr, nullptr};  ///< no frame: there is no work
   pthread_t thread = {};
-  const void *last_caller = nullptr;  ///< the frame of a command that was found to be a part of it
-  int abortables = 0;                 ///< that were under way before
-  int holders = 0;                    ///< running commands that hold entities of the scene
+  std::array<const void *, 8> parts = {};  ///< frames of commands found to be called within it
+  int abortables = 0;                      ///< that were under way before
+  int holders = 0;                         ///< running commands that hold entities of the scene
   bool renders = false;
   bool reports_refusal = false;
 } g_work;
@@ -73,11 +74,14 @@ bool begin_work(const StackPlace &place) {
 }
 
 bool begin_command(const StackPlace &place) {
-  // Looking costs microseconds, and a callback may call a command for every polygon.
-  if (place.frame != g_work.last_caller && is_own_thread()) {
-    end_abandoned_work(place);
-    g_work.last_caller = place.frame;
-  }
+  if (begin_work(place)) return true;
+  // Looking costs microseconds, and callbacks may call commands for every vertex. From another
+  // thread, only a command that must have the scene for itself looks.
+  const void *&known =
+      g_work.parts[reinterpret_cast<uintptr_t>(place.frame) / 16 % g_work.parts.size()];
+  if (known == place.frame || !is_own_thread()) return false;
+  end_abandoned_work(place);
+  known = place.frame;
   return begin_work(place);
 }
 

@@ -46,13 +46,9 @@ void ExportFile::flush() {
 
 bool ExportFile::finish() {
   flush();
-  if (!failed_ && close_written_file(std::move(file_))) {
-    end();
-    return true;
-  }
-  failed_ = true;
+  failed_ = failed_ || !close_written_file(std::move(file_));
   discard();
-  return false;
+  return !failed_;
 }
 
 void ExportFile::discard() {

@@ -54,7 +54,7 @@ class ExportFile : public Abortable {
 
   /// Closes the file; false when some of it did not reach the disk.
   bool finish();
-  /// Closes and removes the file.
+  /// Lets go of everything; a file that was not finished is removed.
   void discard();
   bool failed() const { return failed_; }
   /// Hands on what has been written so far, for those who have to know whether it arrived.

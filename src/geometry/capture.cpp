@@ -85,7 +85,7 @@ void PolygonCapture::capture_polygon(QvPipePoly &poly) {
   }
   const size_t size = corners_.size();
   if (size < 3) return;
-  if (size > kMaxCorners || ((is_cut(size) || options_.tessellate_concave) && is_concave())) {
+  if ((is_cut(size) || options_.tessellate_concave) && is_concave()) {
     Contours contours;
     feed(contours, corners_);
     capture_tessellate_polygon(contours);

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "core/maths.h"
 #include "core/report.h"
 #include "geometry/surface_model.h"
@@ -15,6 +17,10 @@ bool has_vanished(const QvPoint &back_from, const QvPoint &back_to, const QvPoin
   return dot(back, back) <= kRounding * kRounding * dot(front, front);
 }
 
+std::span<const QvPoint> vertices_of(const QvPipePoly &poly) {
+  return {poly.vertices, static_cast<size_t>(poly.num_vertices)};
+}
+
 /// A polygon of one colour on the surface of another one.
 QvPipePoly make_face(const QvPipePoly &poly, QvRgba &colour) {
   constexpr uint16_t kSolidTextures = 0x80;
@@ -22,12 +28,29 @@ QvPipePoly make_face(const QvPipePoly &poly, QvRgba &colour) {
   face.colours = &colour;
   face.num_colours = 1;
   face.texture_kinds = kSolidTextures;
-  face.has_uv = face.has_tangents = face.is_hole = 0;
-  face.hole_vertex_count = 0;
+  face.has_uv = face.has_tangents = 0;
   return face;
 }
 
 }  // namespace
+
+void ExtrudeModel::keep(const QvPipePoly &contour) {
+  const std::span<const QvPoint> vertices = vertices_of(contour);
+  Contour &kept = contours_.emplace_back();
+  kept.vertices.assign(vertices.begin(), vertices.end());
+  kept.normals.assign(contour.normals, contour.normals + contour.num_normals);
+  // A hole runs the other way round than its outline, so that its sides face into it.
+  QdVector normal;
+  polygon_normal_newell(vertices, normal);
+  if (contour.is_hole && dot(normal, normal_) > 0) {
+    std::ranges::reverse(kept.vertices);
+    std::ranges::reverse(kept.normals);
+  }
+  kept.poly = contour;
+  kept.poly.vertices = kept.vertices.data();
+  kept.poly.normals = kept.normals.data();
+  kept.poly.plane_normal = &normal_;
+}
 
 void ExtrudeModel::find_back(std::span<const QvPoint> points, const QdVector &normal,
                              const Extrude &model) {
@@ -73,7 +96,8 @@ void ExtrudeModel::send_sides(const QvPipePoly &poly, QvRgba colour,
     QvPipePoly face = make_face(poly, colour);
     face.vertices = corners + meet;
     face.num_vertices = 4 - meet;
-    face.num_normals = 0;
+    face.num_normals = face.is_hole = 0;
+    face.hole_vertex_count = 0;
     QdVector normal;
     if (!polygon_normal_newell({face.vertices, static_cast<size_t>(face.num_vertices)}, normal)) {
       continue;
@@ -84,18 +108,35 @@ void ExtrudeModel::send_sides(const QvPipePoly &poly, QvRgba colour,
 }
 
 void ExtrudeModel::apply(const Extrude &model, QvPipePoly &poly, const SendPolygon &send) {
-  if (poly.num_vertices < 3) {
+  if (poly.num_vertices < 3 && !poly.is_hole) {
     report(Severity::error, "ERR_EXTRUSION_LINES", "extrude_processor()");
     return;
   }
-  const std::span<const QvPoint> points(poly.vertices, static_cast<size_t>(poly.num_vertices));
-  QdVector normal;
-  polygon_normal_newell(points, normal);
-  find_back(points, normal, model);
-  if (model.back_face) send_back(poly, model.back_colour, send);
-  if (model.side_faces) send_sides(poly, model.side_colour, send);
   const bool any_face = model.back_face || model.side_faces || model.front_face;
-  if (model.front_face || !any_face) send(poly);
+  const bool front_face = model.front_face || !any_face;
+  if (!poly.is_hole) {
+    contours_.clear();
+    polygon_normal_newell(vertices_of(poly), normal_);
+  }
+  if (!poly.is_hole && poly.hole_vertex_count == 0) {
+    find_back(vertices_of(poly), normal_, model);
+    if (model.back_face) send_back(poly, model.back_colour, send);
+    if (model.side_faces) send_sides(poly, model.side_colour, send);
+    if (front_face) send(poly);
+    return;
+  }
+
+  keep(poly);
+  if (front_face) send(poly);
+  if (poly.hole_vertex_count > 0) return;
+  for (const Contour &contour : contours_) {
+    find_back(contour.vertices, normal_, model);
+    if (model.back_face) send_back(contour.poly, model.back_colour, send);
+  }
+  for (const Contour &contour : contours_) {
+    find_back(contour.vertices, normal_, model);
+    if (model.side_faces) send_sides(contour.poly, model.side_colour, send);
+  }
 }
 
 }  // namespace qv

@@ -32,9 +32,8 @@ vec<uint8_t> sides_of_ray(const vec<QdVector> &vertices, const QdVector &origin,
 
 int32_t mesh_ray_hit(const Mesh &mesh, const QdVector &origin, const QdVector &direction,
                      QdVector &hit, float &distance) {
-  constexpr float kFarthest = 1e7f;
   const MeshChannel &vertices = mesh[kVertices];
-  float nearest = kFarthest;
+  float nearest = std::numeric_limits<float>::max();
   int32_t found = 0;
   vec<QdVector> points;
   const vec<uint8_t> sides = sides_of_ray(vertices.data, origin, direction);

@@ -137,10 +137,6 @@ std::optional<int32_t> calc_normals(Mesh &mesh, Smooth smooth) {
   return static_cast<int32_t>(normals.data.size());
 }
 
-}  // namespace
-
-namespace {
-
 /// What the corners at a vertex have in common, where so many faces meet that it counts.
 template <class Common>
 class CrowdedVertices {

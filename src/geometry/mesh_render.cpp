@@ -39,34 +39,45 @@ class MeshRenderer {
     const std::span<const int32_t> vertex_list = mesh_.corners(kVertices, polygon);
     const Contour outline = outer_contour(vertex_list);
     if (outline.size == vertex_list.size()) {
-      send(polygon, outline, nullptr);
+      send(polygon, outline, 0, nullptr);
       return;
     }
+    size_t end = 0;  // of the last contour that is sent
+    for_each_contour(vertex_list, [&](const Contour &contour) {
+      if (has_enough_corners(contour)) end = contour.first + contour.size;
+    });
     // Holes lie in the plane of the outline, whichever way they turn.
     QdVector normal;
     make_indexed_normal(mesh_, polygon, normal);
     bool visible = true;
     for_each_contour(vertex_list, [&](const Contour &contour) {
+      const size_t contour_end = contour.first + contour.size;
+      const size_t rest = end > contour_end ? end - contour_end : 0;
       if (contour.first == 0) {
-        visible = send(polygon, contour, nullptr);
+        visible = send(polygon, contour, rest, nullptr);
       } else if (visible) {
-        send(polygon, contour, &normal);
+        send(polygon, contour, rest, &normal);
       }
     });
   }
 
-  /// False when the contour has too few corners or was dropped.
-  bool send(const MeshPolygon &polygon, const Contour &contour, const QdVector *plane_of_hole) {
+  bool has_enough_corners(const Contour &contour) const {
+    return contour.size >= (wants_.lines ? 2 : 3);
+  }
+
+  /// False when the contour has too few corners or was dropped. `rest` is the length of the list up
+  /// to the end of the last hole.
+  bool send(const MeshPolygon &polygon, const Contour &contour, size_t rest,
+            const QdVector *plane_of_hole) {
+    if (!has_enough_corners(contour)) return false;
     const int size = static_cast<int>(contour.size);
-    if (size < 2 || (size < 3 && !wants_.lines)) return false;
     QvPipePoly poly = sink_.new_polygon(size);
     poly.closed = size > 2;
     poly.texture_kinds = 0xc0;
     poly.polygon_selected = is_selected(polygon);
     poly.is_hole = plane_of_hole != nullptr;
     poly.plane_normal = plane_of_hole;
-    const int rest = polygon.size - static_cast<int>(contour.first + contour.size);
-    poly.hole_vertex_count = rest > 3 ? rest : 0;  // less than a marker and three corners: no hole
+    poly.hole_vertex_count = static_cast<QdInt>(rest);
 
     const size_t first = polygon.first + contour.first;
     gather(kVertices, first, size, arrays_.vertices, vector_to_point);

@@ -27,12 +27,20 @@ class ExtrudeModel {
   void apply(const RenderModel::Extrude &model, QvPipePoly &poly, const SendPolygon &send);
 
  private:
+  /// A contour of a polygon with holes. All of a face's contours must follow each other.
+  struct Contour {
+    QvPipePoly poly;
+    std::vector<QvPoint> vertices, normals;
+  };
+  void keep(const QvPipePoly &contour);
   void find_back(std::span<const QvPoint> points, const QdVector &normal,
                  const RenderModel::Extrude &model);
   void send_back(const QvPipePoly &poly, QvRgba colour, const SendPolygon &send);
   void send_sides(const QvPipePoly &poly, QvRgba colour, const SendPolygon &send) const;
 
   std::vector<QvPoint> back_, face_, face_normals_;
+  std::vector<Contour> contours_;  ///< of the polygon under way, if it has holes
+  QdVector normal_ = {};           ///< of their plane
 };
 
 /// Both, as the surface in force asks for them.

@@ -25,26 +25,32 @@ bool FakeShadows::reaches(const LightSettings &light) const {
   });
 }
 
-/// Fills shadow_ with the polygon's image on the plane across an axis. False when there is none:
-/// the light shines along the plane, a lamp stands no higher over it than the whole polygon, or the
-/// polygon lies behind the plane. `side` tells which side of the plane is lit.
+/// Fills shadow_ with the image, on the plane across an axis, of the part of the polygon that lies
+/// before the plane. False when there is none: the light shines along the plane, or a lamp stands
+/// no higher over it than the whole polygon. `side` tells which side of the plane is lit.
 bool FakeShadows::project(const LightSettings &light, int axis, float plane, float &side) {
   const QdVector source = light.shine_from;
   const bool parallel = light.model == tok::LIGHT_DIRECTION;
   side = component(source, axis) - (parallel ? 0 : plane);
   const float sign = side > 0 ? 1.0f : -1.0f;
-  bool before = false;
   shadow_.clear();
+  QdVector last = xyz(caster_.back());
   for (const QvPoint &p : caster_) {
     const QdVector caster = xyz(p), way_to_light = parallel ? source : source - caster;
     const float rise = component(way_to_light, axis), height = component(caster, axis) - plane;
     if (rise * sign < kLevel) return false;
-    before |= height * sign >= 0;
-    QdVector shadow = caster - way_to_light * (height / rise);
-    component(shadow, axis) = plane;
-    shadow_.push_back(vector_to_point(shadow));
+    const auto add = [&](QdVector point) {
+      component(point, axis) = plane;
+      shadow_.push_back(vector_to_point(point));
+    };
+    const float last_height = component(last, axis) - plane;
+    if ((height * sign < 0) != (last_height * sign < 0)) {
+      add(caster + (last - caster) * (height / (height - last_height)));
+    }
+    if (height * sign >= 0) add(caster - way_to_light * (height / rise));
+    last = caster;
   }
-  return before;
+  return shadow_.size() >= 3;
 }
 
 void FakeShadows::cast(Pipeline &pipeline, const QvPipePoly &poly,
@@ -75,7 +81,7 @@ void FakeShadows::cast(Pipeline &pipeline, const QvPipePoly &poly,
       QdVector normal = {};
       component(normal, axis) = side > 0 ? 1.0f : -1.0f;
       QvPipePoly shadow = {};
-      shadow.num_vertices = poly.num_vertices;
+      shadow.num_vertices = static_cast<QdInt>(shadow_.size());
       shadow.vertices = shadow_.data();
       shadow.colours = &colour;
       shadow.num_colours = 1;

@@ -192,6 +192,11 @@ void find_thin_gradients(Triangle v, Piece &out) {
     gradients.third = {part, -middle_part * per_column, 0};
   }
   out.set_depth(v);
+  if (height >= 1) {
+    // In the middle of its width, or a front and a back that meet would be at the same depth.
+    const float edge = bottom.depth + (middle.y - bottom.y) * out.inside.depth.dy;
+    out.inside.depth.value += (middle.depth - edge) / 3;
+  }
 }
 
 /// False for a triangle within one sample. One between two rows is made to cover the upper one,

@@ -27,25 +27,26 @@ void HostRenderer::send(uint16_t code) {
   }
 }
 
-/// An area's middle lies on the host's line of sight.
-QdMatrix HostRenderer::centred_view() const {
-  const ImageSize &size = pass_.size;
+void HostRenderer::describe_view() {
+  request_.view_matrix = pass_.view.world_to_eye;
+  request_.form_scale_x = pass_.size.x_scale;
+  request_.form_scale_y = pass_.size.y_scale;
+  if (pass_.size.is_area()) describe_area();
+}
+
+/// For the host, the camera's window shrinks to the area, whose middle lies on the line of sight.
+void HostRenderer::describe_area() {
   PlacedCamera camera = pass_.camera;
-  const Viewport &area = *pass_.request.area;
-  const auto &[left, bottom, right, top] = window_part(camera.settings, size, area);
-  CameraJitter &jitter = require_jitter(camera.settings);
+  Camera::Settings &settings = camera.settings;
+  const auto &[left, bottom, right, top] = window_part(settings, pass_.size, *pass_.request.area);
+  request_.form_scale_x = (right - left) / settings.window_width;
+  request_.form_scale_y = (top - bottom) / settings.window_height;
+  CameraJitter &jitter = require_jitter(settings);
   jitter.window_x -= (left + right) / 2;
   jitter.window_y -= (bottom + top) / 2;
   View view = pass_.view;
-  view.look_through(camera, size, pass_.request.follow);
-  return view.world_to_eye;
-}
-
-void HostRenderer::describe_view() {
-  request_.view_matrix = pass_.view.world_to_eye;
-  if (pass_.size.is_area()) request_.view_matrix = centred_view();
-  request_.form_scale_x = pass_.size.x_scale;
-  request_.form_scale_y = pass_.size.y_scale;
+  view.look_through(camera, pass_.size, pass_.request.follow);
+  request_.view_matrix = view.world_to_eye;
 }
 
 bool HostRenderer::open() {

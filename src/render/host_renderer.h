@@ -35,7 +35,7 @@ class HostRenderer {
   bool call(uint16_t code);
   void send(uint16_t code);
   void describe_view();
-  QdMatrix centred_view() const;
+  void describe_area();
 
   RenderPass &pass_;
   QvUdrRequest request_ = {};

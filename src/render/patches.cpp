@@ -58,6 +58,7 @@ void Patches::clear() {
   plain_.assign(1, kClear);
   blends_.clear();
   lit_.clear();
+  sides_.clear();
   images_.clear();
   tangents_.clear();
   materials_.clear();
@@ -65,8 +66,9 @@ void Patches::clear() {
 
 size_t Patches::bytes() const {
   return plain_.size() * sizeof(QvRgba) + blends_.size() * sizeof(Blend) +
-         lit_.size() * sizeof(Lit) + images_.size() * sizeof(Image) +
-         tangents_.size() * sizeof(Tangents) + materials_.size() * sizeof(UsedMaterial);
+         lit_.size() * sizeof(Lit) + sides_.size() * sizeof(Sides) +
+         images_.size() * sizeof(Image) + tangents_.size() * sizeof(Tangents) +
+         materials_.size() * sizeof(UsedMaterial);
 }
 
 Patches::Owner Patches::plain(const QvRgba &colour) {
@@ -157,7 +159,7 @@ void Patches::add_blend(const TriangleGradients &gradients, const QvRgba *colour
 void Patches::set_material(const Material &material) {
   if (!materials_.empty() && materials_.back() == material) return;
   materials_.push_back({material, static_cast<uint32_t>(lit_.size()),
-                        static_cast<uint32_t>(images_.size()),
+                        static_cast<uint32_t>(sides_.size()), static_cast<uint32_t>(images_.size()),
                         static_cast<uint32_t>(tangents_.size())});
 }
 
@@ -179,6 +181,15 @@ void Patches::add_lit(const TriangleGradients &gradients, const ScreenPolygon &p
                 static_cast<uint32_t>(materials_.size() - 1), colour});
 
   const UsedMaterial &material = materials_.back();
+  if (material.has_sides) {
+    Sides sides = {};
+    for (int i = 0; i < 3; ++i) {
+      const auto [value, dx, dy] = gradients(i == 0, i == 1, i == 2);
+      const float length = std::hypot(dx, dy);
+      if (length > 0) sides.distance[i] = {value / length, dx / length, dy / length};
+    }
+    append(sides_, sides);
+  }
   if (material.reads_images()) {
     QdVector places[3];
     for (int i = 0; i < 3; ++i) places[i] = poly.texcoords[gradients.corners[i]] * nearness[i];
@@ -250,7 +261,7 @@ class Patches::RowShader {
     const Place centre = {to_float(kLaneNumbers + x) + 0.5f, row_ + 0.5f};
     Mask active = {}, colours = {};
     shows_back_ = Mask{};
-    Lanes depth = lanes(1);
+    Lanes depth = lanes(1), right = {}, up = {};
     LaneVector normal = lanes(QdVector{0, 0, -1});
     const Finish *finish = nullptr;
     for (int i = 0; i < kLanes; ++i) {
@@ -272,12 +283,15 @@ class Patches::RowShader {
       colours = same ? Mask{} + static_cast<int32_t>(patch.colour) : colours;
       if (patch.shows_back) shows_back_ |= same;
       if (finish) add_finish(patch, x, same, centre);
+      if (patches_.materials_[material_].has_sides) {
+        move_inside(patch, same, centre, right, up, depth);
+      }
       active |= same;
     }
     left &= ~active;
 
     const Surface &surface = *patches_.materials_[material_].surface;
-    samples_.point = point_at(centre.x, depth);
+    samples_.point = point_at(centre.x + right, depth, up);
     const Lanes length = square_root(dot(normal, normal));
     samples_.normal = samples_.face_normal = normal * (1 / at_least(length, 1e-20f));
     samples_.values.set_colour(surface, own_colours(colours, centre));
@@ -290,6 +304,25 @@ class Patches::RowShader {
     const UsedMaterial &material = patches_.materials_[patch.material];
     if (material.reads_images()) add_footprint(patch, material, x, same);
     if (material.finish->reflections) add_spread(patch, same, centre);
+  }
+
+  /// Next to an edge a pattern would show what it has outside of the triangle: such samples are
+  /// taken from a little inside.
+  LANE_FUNCTION void move_inside(const Lit &patch, const Mask &same, const Place &centre,
+                                 Lanes &right, Lanes &up, Lanes &depth) const {
+    constexpr float kInside = 0.125f;
+    const UsedMaterial &material = patches_.materials_[patch.material];
+    const auto number = static_cast<uint32_t>(&patch - patches_.lit_.data()) - material.first_lit;
+    Lanes x = {}, y = {};
+    for (const Gradient &side : patches_.sides_[material.first_sides + number].distance) {
+      const Lanes distance = value_at(patch, side, centre) + x * side.dx + y * side.dy;
+      const Lanes step = at_least(kInside - distance, 0);
+      x += step * side.dx;
+      y += step * side.dy;
+    }
+    right = same ? x : right;
+    up = same ? y : up;
+    depth = same ? depth + x * patch.depth.dx + y * patch.depth.dy : depth;
   }
 
   LANE_FUNCTION void add_footprint(const Lit &patch, const UsedMaterial &material, int x,
@@ -332,7 +365,7 @@ class Patches::RowShader {
     const Lanes depth = value_at(patch, patch.depth, centre);
     const LaneVector here = point_at(centre.x, depth);
     const LaneVector right = point_at(centre.x + 1, depth + patch.depth.dx);
-    const LaneVector above = point_at(centre.x, depth + patch.depth.dy, 1);
+    const LaneVector above = point_at(centre.x, depth + patch.depth.dy, lanes(1));
     spread_.point_dx = select(same, right - here, spread_.point_dx);
     spread_.point_dy = select(same, above - here, spread_.point_dy);
     const auto &[nx, ny, nz] = std::tie(patch.normal_x, patch.normal_y, patch.normal_z);
@@ -341,11 +374,11 @@ class Patches::RowShader {
   }
 
   /// A place in eye space by what a patch has as its depth there.
-  LANE_FUNCTION LaneVector point_at(Lanes x, Lanes depth, float rows_up = 0) const {
+  LANE_FUNCTION LaneVector point_at(Lanes x, Lanes depth, Lanes rows_up = lanes(0)) const {
     // Next to an edge the gradient may lead past what can be seen.
     if (view_.perspective) depth = 1 / at_least(depth, 1 / view_.yon);
     const LaneVector point = {x * sight_.x_scale + sight_.x_offset,
-                              lanes(sight_.y + rows_up * sight_.y_scale), depth};
+                              sight_.y + rows_up * sight_.y_scale, depth};
     return view_.perspective ? LaneVector{point.x * depth, point.y * depth, depth} : point;
   }
 

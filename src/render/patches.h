@@ -51,6 +51,7 @@ class Patches {
     const Surface *surface;
     const PrimitivePlace *place;
     const Finish *finish;  ///< null for none
+    bool has_sides;        ///< textures end at the sides of its triangles
 
     bool operator==(const Material &) const = default;
   };
@@ -85,10 +86,14 @@ class Patches {
   struct Tangents {
     Gradient u[3], v[3];
   };
+  /// How far inside a triangle a sample lies, from each side.
+  struct Sides {
+    Gradient distance[3];
+  };
   /// A run of lit patches of one material. Each has an image if the material's finish reads one,
   /// and tangents if it has bumps.
   struct UsedMaterial : Material {
-    uint32_t first_lit, first_image, first_tangents;
+    uint32_t first_lit, first_sides, first_image, first_tangents;
 
     bool reads_images() const { return finish && finish->reads_texture_places(); }
     bool has_bumps() const { return reads_images() && finish->textures->has_bumps(); }
@@ -119,6 +124,7 @@ class Patches {
   vec<QvRgba> plain_;
   vec<Blend> blends_;
   vec<Lit> lit_;
+  vec<Sides> sides_;
   vec<Image> images_;
   vec<Tangents> tangents_;
   vec<UsedMaterial> materials_;

@@ -1,6 +1,7 @@
 #include "render/pick.h"
 
 #include <algorithm>
+#include <cfloat>
 #include <unordered_map>
 
 #include "core/library.h"
@@ -9,7 +10,7 @@
 namespace qv {
 namespace {
 
-constexpr float kFarthest = 1e7f;
+constexpr float kNothingMet = 1e7f;  // as hosts know it
 
 PickPath path_of(const WalkState &state) {
   return {state.nodes.begin(), state.nodes.begin() + state.depth + 1};
@@ -31,9 +32,12 @@ class NearestPlace {
  public:
   explicit NearestPlace(QvPickInfo &info) : info_(info) {}
 
+  /// What lies beyond is not the nearest.
+  float reach() const { return path_.empty() ? FLT_MAX : info_.closest_distance; }
+
   /// False when the ray has met something nearer.
   bool take(float distance, const WalkState &state) {
-    if (!(distance < info_.closest_distance)) return false;
+    if (!(distance < reach())) return false;
     path_ = path_of(state);
     info_.closest_distance = distance;
     info_.closest_path = reinterpret_cast<const void *const *>(path_.data());
@@ -110,7 +114,7 @@ class InstancePicker {
   }
 
   std::optional<BoxHit> meet_box(const BoundingBox &box, const QdMatrix &to_world) const {
-    return target_.ray.meet(box, to_world, info_.closest_distance);
+    return target_.ray.meet(box, to_world, nearest_.reach());
   }
 
   bool is_in_window(const Object &object, const WalkState &state) {
@@ -206,7 +210,7 @@ class PolygonPicker {
       return target_.window.place_of(box, to_world) != Inside::outside;
     }
     if (info_.method != qk_byrayintersect) return true;
-    return target_.ray.meet(box, to_world, info_.closest_distance).has_value();
+    return target_.ray.meet(box, to_world, nearest_.reach()).has_value();
   }
 
   /// Marks what is meant. False when nothing is, or not yet.
@@ -326,7 +330,7 @@ class RunningPick {
  public:
   explicit RunningPick(const PickTarget &target) : list_(g_scene->picks) {
     QvPickInfo &info = list_->info;
-    info.closest_distance = kFarthest;
+    info.closest_distance = kNothingMet;
     info.pick_instance = static_cast<const Entity *>(target.instance);
     info.pick_surface = static_cast<const Entity *>(target.surface);
     info.first_hit = 1;

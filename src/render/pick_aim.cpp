@@ -147,11 +147,11 @@ bool PickWindow::look_through(const Camera &camera, float image_aspect,
   const auto [x0, x1] = std::minmax(corners[0], corners[2]);
   const auto [y0, y1] = std::minmax(corners[1], corners[3]);
   WindowPart part = window_part(settings, image, {x0, y0, x1, y1});
+  is_point_ = !(part.right - part.left >= kThinnest * whole_x &&
+                part.top - part.bottom >= kThinnest * whole_y);
   part = {std::max(part.left, -whole_x / 2), std::max(part.bottom, -whole_y / 2),
           std::min(part.right, whole_x / 2), std::min(part.top, whole_y / 2)};
-  const float width = part.right - part.left, height = part.top - part.bottom;
-  is_beside_view_ = width < 0 || height < 0;
-  is_point_ = !(width >= kThinnest * whole_x && height >= kThinnest * whole_y);
+  is_beside_view_ = part.left > part.right || part.bottom > part.top;
   centre_ = {(part.left + part.right) / 2, (part.bottom + part.top) / 2, settings.window_distance};
 
   perspective_ = settings.projection == tok::PERSPECTIVE;

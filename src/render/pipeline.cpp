@@ -264,7 +264,8 @@ bool Pipeline::mesh(const Mesh &mesh) {
 }
 
 bool Pipeline::polygon(QvPipePoly &poly) {
-  if (plan_.fake_shadow) {
+  // A hole must follow its outline, whose shadow has none.
+  if (plan_.fake_shadow && !poly.is_hole) {
     fake_shadows_.cast(*this, poly, *plan_.fake_shadow);
     show(poly);
     return true;

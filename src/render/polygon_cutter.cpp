@@ -26,16 +26,42 @@ bool is_beside(const QdVector &diagonal, const QdVector &to_one, const QdVector 
   return dot(cross(diagonal, to_one), cross(diagonal, to_other)) > 0;
 }
 
+bool is_convex(const QvPipePoly &poly) {
+  if (poly.num_vertices == 4) {  // most are, so this is the quick way
+    const QdVector a = xyz(poly.vertices[0]), b = xyz(poly.vertices[1]) - a;
+    const QdVector c = xyz(poly.vertices[2]) - a, d = xyz(poly.vertices[3]) - a;
+    return !is_beside(c, b, d) && !is_beside(d - b, -b, c - b);
+  }
+  return poly.num_vertices < 4 || polygon_convexity(vertices_of(poly), poly.plane_normal) != 0;
+}
+
+/// False when no more than rounding bends an outline inwards, as where corners lie on a straight
+/// edge. All its bends count together: a long dent may have many corners.
+bool has_dents(std::span<const QvPoint> outline) {
+  constexpr float kLeastBend = 0.001f;  // in radians
+  QdVector normal;
+  polygon_normal_newell(outline, normal);
+  while (outline.size() > 2 && outline.back() == outline[outline.size() - 2]) {
+    outline = outline.first(outline.size() - 1);
+  }
+  float left = 0, right = 0;
+  QdVector corner = xyz(outline.back()), in = corner - xyz(outline[outline.size() - 2]);
+  for (const QvPoint &next : outline) {
+    const QdVector out = xyz(next) - corner;
+    if (dot(out, out) == 0) continue;  // twice the same corner
+    const float bend = std::atan2(dot(cross(in, out), normal), dot(in, out));
+    (bend > 0 ? left : right) += std::abs(bend);
+    corner = xyz(next);
+    in = out;
+  }
+  return std::min(left, right) > kLeastBend;
+}
+
 }  // namespace
 
 bool PolygonCutter::applies_to(const QvPipePoly &poly) {
   if (poly.is_hole || poly.hole_vertex_count > 0) return true;
-  if (poly.num_vertices == 4) {  // most are, so this is the quick way
-    const QdVector a = xyz(poly.vertices[0]), b = xyz(poly.vertices[1]) - a;
-    const QdVector c = xyz(poly.vertices[2]) - a, d = xyz(poly.vertices[3]) - a;
-    return is_beside(c, b, d) || is_beside(d - b, -b, c - b);
-  }
-  return poly.num_vertices > 4 && polygon_convexity(vertices_of(poly), poly.plane_normal) == 0;
+  return !is_convex(poly) && has_dents(vertices_of(poly));
 }
 
 bool PolygonCutter::add(const QvPipePoly &contour) {

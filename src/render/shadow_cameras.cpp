@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 
 #include "render/clip.h"
 #include "render/pass_lights.h"
@@ -126,15 +127,17 @@ void ShadowCameras::stand_before_scene(const ShadowScene &scene) {
 }
 
 void ShadowCameras::stand_at_lamp(const ShadowScene &scene) {
-  constexpr float kNearest = 1e-5f;  // of the distance to the farthest thing
-  float farthest = 0;
-  for (const BoxCorners &corners : scene.boxes()) {
-    for (const QdVector &p : corners) farthest = std::max(farthest, length(p - source_.place));
-  }
+  constexpr float kNearest = 1e-5f;  // of the distance to the end of the nearest caster
+  const auto reach = [&](const BoxCorners &box) {
+    float farthest = 0;
+    for (const QdVector &p : box) farthest = std::max(farthest, length(p - source_.place));
+    return farthest;
+  };
   const BoundingBox box = box_around(casters_);
   camera_.look_from = source_.place;
-  camera_.yon = 1.1f * farthest;
-  camera_.hither = kNearest * farthest;
+  camera_.yon = 1.1f * std::ranges::max(scene.boxes() | std::views::transform(reach));
+  camera_.hither = std::max(kNearest * std::ranges::min(casters_ | std::views::transform(reach)),
+                            1e-10f * camera_.yon);
   look_at(camera_, (box.minimum + box.maximum) * 0.5f);
 }
 

@@ -23,9 +23,11 @@ BoundingBox grown(const BoundingBox &box, float by) {
   return {box.minimum - margin, box.maximum + margin};
 }
 
-/// True when a primitive is nothing but its box, so that it throws no shadow on itself.
+/// How deep things may stand in a ground, in parts of its width.
+constexpr float kSunk = 1 / 64.0f;
+
+/// True when a primitive is hardly more than its box, so that it throws no shadow on itself.
 bool fills_box(const Primitive &primitive, const BoundingBox &box) {
-  if (primitive.kind == tok::BOX) return true;
   bool at_corners = true;
   const bool has_points = primitive.visit_points([&](const QdVector &p) {
     for (int axis = 0; axis < 3; ++axis) {
@@ -36,34 +38,50 @@ bool fills_box(const Primitive &primitive, const BoundingBox &box) {
   return has_points && at_corners;
 }
 
-/// The least reach of boxes along directions, each of which is worked out once.
-class Reach {
+/// The lowest of boxes, for directions that are up. Each direction is worked out once.
+class Depths {
  public:
-  explicit Reach(const std::vector<BoxCorners> &boxes) : boxes_(boxes) {}
+  explicit Depths(const std::vector<BoxCorners> &boxes) : boxes_(boxes) {}
 
-  /// False for a direction too many.
-  bool find(const QdVector &direction, float &least) {
+  /// How low the others reach besides a box. False for a direction too many.
+  bool find(const QdVector &up, size_t besides, float &lowest) {
     constexpr size_t kMost = 16;
-    const auto known = std::ranges::find_if(found_, [&](const auto &entry) {
-      const QdVector off = entry.first - direction;
+    auto known = std::ranges::find_if(found_, [&](const Found &found) {
+      const QdVector off = found.up - up;
       return dot(off, off) < 1e-12f;
     });
-    if (known != found_.end()) {
-      least = known->second;
-      return true;
+    if (known == found_.end()) {
+      if (found_.size() == kMost) return false;
+      known = found_.insert(known, measure(up));
     }
-    if (found_.size() == kMost) return false;
-    least = FLT_MAX;
-    for (const BoxCorners &box : boxes_) {
-      for (const QdVector &corner : box) least = std::min(least, dot(corner, direction));
-    }
-    found_.emplace_back(direction, least);
+    lowest = known->box == besides ? known->second : known->first;
     return true;
   }
 
  private:
+  struct Found {
+    QdVector up;
+    size_t box = 0;  ///< the lowest one
+    float first = FLT_MAX, second = FLT_MAX;
+  };
+
+  Found measure(const QdVector &up) const {
+    Found found = {up};
+    for (size_t i = 0; i < boxes_.size(); ++i) {
+      float low = FLT_MAX;
+      for (const QdVector &corner : boxes_[i]) low = std::min(low, dot(corner, up));
+      if (low < found.first) {
+        found.second = std::exchange(found.first, low);
+        found.box = i;
+      } else {
+        found.second = std::min(found.second, low);
+      }
+    }
+    return found;
+  }
+
   const std::vector<BoxCorners> &boxes_;
-  std::vector<std::pair<QdVector, float>> found_;
+  std::vector<Found> found_;
 };
 
 }  // namespace
@@ -107,33 +125,36 @@ void ShadowScene::add(Primitive &primitive, QdMatrix matrix, const Surface *surf
   casts_.push_back(casts && !(surface && surface->shadow_catcher));
   if (!casts_.back() || growing != 0) return;
 
-  constexpr float kFlat = 1e-5f, kThin = 1 / 64.0f;  // of the width
-  const auto edges = edges_of(corners);              // the first leads through a plate
+  constexpr float kFlat = 1e-5f, kSlab = 1 / 4.0f;  // of the width
+  const auto edges = edges_of(corners);             // the first leads through a plate
   QdVector normal = cross(edges[1], edges[2]);
   if (vector_normalize_length(normal) < 0) return;
-  const float thickness = std::abs(dot(edges[0], normal));
   const float width = length(edges[1]);
-  if (thickness <= kFlat * width || (thickness <= kThin * width && fills_box(primitive, *box))) {
+  const float flatness = std::abs(dot(edges[0], normal)) / width;
+  const bool is_closed = primitive.kind == tok::BOX;  // a mesh may be an open tray
+  if (flatness <= kFlat || (is_closed && flatness <= kSlab) ||
+      (flatness <= kSunk && fills_box(primitive, *box))) {
     plates_.push_back({boxes_.size() - 1, normal, width});
   }
 }
 
 std::vector<BoxCorners> ShadowScene::casters(const LightSource &light, float bias) const {
   constexpr float kRounding = 2e-6f;
-  Reach reach(boxes_);
+  Depths depths(boxes_);
   std::vector<bool> throws = casts_;
   for (const auto &[number, normal, width] : plates_) {
     const BoxCorners &plate = boxes_[number];
     const QdVector up = dot(light.way_from(plate[0]), normal) > 0 ? normal : -normal;
-    float low = FLT_MAX, high = -FLT_MAX, least;
+    float low = FLT_MAX, high = -FLT_MAX, lowest;
     for (const QdVector &corner : plate) {
       low = std::min(low, dot(corner, up));
       high = std::max(high, dot(corner, up));
     }
     if (!light.parallel && dot(light.place, up) < high) continue;
-    if (!reach.find(up, least)) break;
+    if (!depths.find(up, number, lowest)) break;
     const float rounding = kRounding * (length(plate[0] - plate[1]) + std::abs(low));
-    throws[number] = low - least > std::max(rounding, std::min(bias, kMostBias * width));
+    const float ground = std::max(low, high - kSunk * width);
+    throws[number] = ground - lowest > std::max(rounding, std::min(bias, kMostBias * width));
   }
   std::vector<BoxCorners> casters;
   for (size_t i = 0; i < boxes_.size(); ++i) {

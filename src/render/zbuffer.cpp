@@ -130,7 +130,10 @@ void PolygonBuffer::fill_smooth(const ScreenPolygon &polygon) {
   const QvPipePoly &poly = polygon.poly;
   const bool one_colour = poly.single_value_flags & kOneColour;
   Owner colour = one_colour ? patches_.plain(poly.colours[0]) : Patches::kNobody;
-  patches_.set_material({&polygon.surface, &polygon.place, polygon.finish});
+  const Finish *finish = polygon.finish;
+  const bool is_flat = poly.single_value_flags & kOneNormal;
+  patches_.set_material(
+      {&polygon.surface, &polygon.place, finish, is_flat && finish && finish->textures});
   for (const TriangleGradients &triangle : triangles_) {
     if (!one_colour) {
       colour = patches_.next_blend();

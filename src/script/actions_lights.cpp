@@ -12,7 +12,7 @@ void begin_light(Interpreter &script, Name name) {
 
 void end_light(Interpreter &script) {
   LightDraft &draft = script.draft<LightDraft>();
-  if (&draft.light != &draft.prepared) {
+  if (!draft.is_new()) {
     check_light_params(draft.light, draft.distance_given);
   } else if (!alloc_light(std::move(draft.prepared), draft.distance_given)) {
     report(Severity::error, "YACC_LITE_ABRT", kScriptParser, draft.prepared.name);

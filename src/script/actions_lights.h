@@ -19,6 +19,8 @@ inline ShadowMapChanges &shadow_map_changes(Interpreter &script) {
 /// setting changes at once.
 struct LightDraft : ShadowMapDraft {
   LightDraft(Name name, Light *existing) : prepared(name), light(existing ? *existing : prepared) {}
+  bool is_new() const { return &light == &prepared; }
+  bool edits_in_place() const override { return !is_new(); }
 
   Light prepared;
   Light &light;

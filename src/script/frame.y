@@ -36,7 +36,7 @@ static void script_error(Interpreter &script, const char *) {
 %nterm <integer> integer count
 %nterm <on> on_off
 %nterm <word> axis colour_model
-%nterm <text> handle file_name text short_text colour_name variable
+%nterm <text> handle new_handle file_name text short_text colour_name variable
 %nterm <pair> pair
 %nterm <point> point three_numbers
 %nterm <colour> colour colour_terms four_numbers four_separate_numbers
@@ -90,6 +90,7 @@ optional_unit: %empty { $$ = 0; } | unit ;
 /* --- names -------------------------------------------------------------------------------------- */
 
 handle: STRING { $$ = check_handle(script, $1); } ;
+new_handle: STRING { $$ = check_new_handle($1); } ;
 file_name: STRING { $$ = check_file_name(script, $1); } ;
 text: STRING ;
 short_text: STRING { $$ = cut(script, $1, 39); } ;

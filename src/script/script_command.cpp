@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "commands/scenes.h"
 #include "core/args.h"
 #include "core/library.h"
 #include "core/report.h"
@@ -9,14 +10,14 @@
 namespace qv {
 namespace {
 
-/// Runs a script, unless one is running or a picture is made: the host may call from its callbacks.
+/// Runs a script, unless the host calls from a callback of what a script must not disturb.
 template <class Run>
 bool start_run(const Args &args, Run run) {
   if (script_runs()) {
     report(Severity::error, "ERR_SCR_RUNNING", args.caller());
     return false;
   }
-  if (refused_during_render(args.caller())) return false;
+  if (refused_during_render(args.caller()) || refused_during_edit(args.caller())) return false;
   run();
   return true;
 }

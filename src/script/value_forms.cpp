@@ -67,11 +67,15 @@ Name cut(Interpreter &script, Name text, size_t length) {
 }
 
 Name check_handle(Interpreter &script, Name name) {
-  constexpr char kCaller[] = "yacc_copy_verify_handle_name()";
   if (name.text->size() > kLongestCutHandle && !is_entity(*name.text)) {
     const Name shorter = cut(script, name, kLongestCutHandle);
     if (is_entity(*shorter.text)) name = shorter;
   }
+  return check_new_handle(name);
+}
+
+Name check_new_handle(Name name) {
+  constexpr char kCaller[] = "yacc_copy_verify_handle_name()";
   if (!check_handle_name(kCaller, name.c_str())) {
     report(Severity::fatal, "YACC_BAD_HANDLENAME", kCaller, *name.text);
   }

@@ -17,7 +17,9 @@ float check_colour_term(float number);
 float power(float base, float exponent);
 float call_function(Code function, float argument);
 
+/// The name of an entity that may exist. A new one's is never cut.
 Name check_handle(Interpreter &script, Name name);
+Name check_new_handle(Name name);
 Name check_file_name(Interpreter &script, Name name);
 Name cut(Interpreter &script, Name text, size_t length);
 

@@ -10,7 +10,7 @@
 namespace qv {
 
 bool RowSweep::is_crowded(float x, float next_change) const {
-  constexpr size_t kMany = 8;
+  constexpr size_t kMany = 12;
   return pile_size_ >= kMany && next_change < std::floor(x) + 1;
 }
 

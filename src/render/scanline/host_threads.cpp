@@ -1,6 +1,6 @@
 #include "render/scanline/host_threads.h"
 
-#include <mutex>
+#include <atomic>
 
 #include "quivex/render.h"
 #include "scene/scene.h"
@@ -8,22 +8,16 @@
 namespace qv {
 namespace {
 
-std::mutex g_words_mutex;  ///< guards the user words: two threads may send requests at once
-
 QdInt send(uint16_t code, QdInt a = 0, void (*work)(void *) = nullptr, void *argument = nullptr) {
   auto &[callback, word1, word2] = g_scene->opt.multiprocessor;
   if (!callback) return a;
-  QvMultiprocessorRequest request = {code, 0, 0, a, work, argument};
-  {
-    const std::lock_guard lock(g_words_mutex);
-    request.user_word1 = word1;
-    request.user_word2 = word2;
-  }
+  // Several threads may send requests at once.
+  const std::atomic_ref kept1(word1), kept2(word2);
+  QvMultiprocessorRequest request = {code, kept1, kept2, a, work, argument};
   const QvMultiprocessorRequest sent = request;
   reinterpret_cast<QvMultiprocessorCallback>(callback)(&request);
-  const std::lock_guard lock(g_words_mutex);
-  if (request.user_word1 != sent.user_word1) word1 = request.user_word1;
-  if (request.user_word2 != sent.user_word2) word2 = request.user_word2;
+  if (request.user_word1 != sent.user_word1) kept1 = request.user_word1;
+  if (request.user_word2 != sent.user_word2) kept2 = request.user_word2;
   return request.a;
 }
 

@@ -103,8 +103,7 @@ Lanes SpanShader::change_per_row(const ScanSpan &span, const auto &of_vertex,
   return along_edge + per_column * edge.slope;
 }
 
-/// A pixel that the span covers in part takes the values of the place in it that is nearest to the
-/// pixel's middle.
+/// A pixel takes the values of the middle of what the span covers of it.
 void SpanShader::interpolate(const Piece &piece) {
   constexpr int kNormal = 0, kColour = 4;  // places in a ScanVertex
   const ScanSpan &span = *piece.span;
@@ -118,8 +117,8 @@ void SpanShader::interpolate(const Piece &piece) {
 
   for (int i = 0; i < piece.count; i += kLanes) {
     const int first = piece.first + i;
-    Lanes x = to_float(kLaneNumbers + (piece.column + i)) + 0.5f;
-    x = at_most(at_least(x, span.left), span.right);
+    const Lanes column = to_float(kLaneNumbers + (piece.column + i));
+    const Lanes x = 0.5f * (at_least(column, span.left) + at_most(column + 1, span.right));
     const Lanes way = x - begin;
     set(kX, first, x);
     for (int c = 0; c < 4; ++c) {

@@ -172,14 +172,16 @@ bool RowSweep::is_full() const {
 }
 
 /// Answers the light of cells, and leaves there what passes.
-float RowSweep::take_light(uint32_t cells, uint32_t end_cell, float passes) {
+inline float RowSweep::take_light(uint32_t cells, uint32_t end_cell, float passes) {
   constexpr float kDark = 1e-12f;  // less is nothing, and denormal numbers are slow
+  const auto dim = [&](float &light) {
+    const float rest = light * passes;
+    return std::exchange(light, rest > kDark ? rest : 0);
+  };
+  if (cells + 1 == end_cell) return dim(light_[cells]);
   float sum = 0;
   for (uint32_t i = cells; i < end_cell; ++i) sum += light_[i];
-  for (uint32_t i = cells; i < end_cell; ++i) {
-    const float light = light_[i] * passes;
-    light_[i] = light > kDark ? light : 0;
-  }
+  for (uint32_t i = cells; i < end_cell; ++i) dim(light_[i]);
   return sum;
 }
 

@@ -66,6 +66,7 @@ class ZScanline : public ScanlineMethod {
       used = 0;
     }
     SampleRow &add() {
+      static_assert(std::is_nothrow_move_constructible_v<SampleRow>);  // the lists stay in place
       if (used == static_cast<int>(samples.size())) samples.emplace_back();
       return samples[used++];
     }
@@ -75,15 +76,20 @@ class ZScanline : public ScanlineMethod {
     bool is_collected = false;
     for (int top = rows_.count - 1, bottom; top >= 0; top = bottom - 1) {
       bottom = bottom_of(top);
-      if (!is_collected) {
-        render_deferred(last_sample(bottom));
-        if (!spans_.show_down_to(last_sample(bottom)) || !HostThreads::are_lent()) {
-          for (int row = top; row >= bottom; --row) draw_alone(row);
-          continue;
-        }
-        collect(band_, top, bottom);
+      if (!is_collected) render_deferred(last_sample(bottom));
+      const bool shows = is_collected ? band_.used > 0 : spans_.show_down_to(last_sample(bottom));
+      const bool lent = shows && HostThreads::are_lent();
+      if (!is_collected && !lent) {
+        for (int row = top; row >= bottom; --row) draw_alone(row);
+        continue;
       }
-      is_collected = draw_with_threads(bottom - 1);
+      if (!is_collected) collect(band_, top, bottom);
+      if (lent) {
+        is_collected = draw_with_threads(bottom - 1);
+      } else {
+        for (int i = 0; i < band_.used; ++i) draw_collected(i);
+        is_collected = false;
+      }
       for (int row = top; row >= bottom; --row) put_out(row, band_, band_.pixels[top - row]);
       std::swap(band_, next_band_);
     }
@@ -92,7 +98,7 @@ class ZScanline : public ScanlineMethod {
 
   /// The last row of the band that begins with one.
   int bottom_of(int top) const {
-    constexpr int kSamples = 32;  // rows of them: enough for many threads
+    constexpr int kSamples = 64;  // rows of them: enough for many threads
     return std::max(top + 1 - std::max(kSamples / scale_.per_pixel_y, 1), 0);
   }
   int last_sample(int row) const { return rows_.frame_row(row) * scale_.per_pixel_y; }
@@ -127,11 +133,7 @@ class ZScanline : public ScanlineMethod {
   /// Draws the band that has been collected. Meanwhile collects the next one, unless primitives are
   /// to be rendered for it first. Answers whether it has.
   bool draw_with_threads(int next_top) {
-    threads_.start(band_.used, [this](int i) {
-      SampleRow &samples = band_.samples[i];
-      samples.reports.hold([&] { draw(samples, samples.spans); });
-      finish_sample_row(i);
-    });
+    threads_.start(band_.used, [this](int i) { draw_collected(i); });
     const bool goes_on = next_top >= 0 && !is_deferred(last_sample(bottom_of(next_top)));
     if (goes_on) collect(next_band_, next_top, bottom_of(next_top));
     threads_.finish();
@@ -139,6 +141,12 @@ class ZScanline : public ScanlineMethod {
   }
 
   // --- on any thread ---
+
+  void draw_collected(int number) {
+    SampleRow &samples = band_.samples[number];
+    samples.reports.hold([&] { draw(samples, samples.spans); });
+    finish(number);
+  }
 
   void draw(SampleRow &samples, std::span<const ScanSpan> spans) {
     samples.pixels.assign(spans_.columns() / scale_.per_pixel_x, {});
@@ -182,7 +190,7 @@ class ZScanline : public ScanlineMethod {
   }
 
   /// The last one of an output row adds that up.
-  void finish_sample_row(int number) {
+  void finish(int number) {
     const auto row = std::ranges::find_if(
         band_.pixels, [&](const PixelRow &pixels) { return number < pixels.first + pixels.count; });
     {
@@ -198,10 +206,13 @@ class ZScanline : public ScanlineMethod {
     if (row.count == 0) return;
     vec<QvRgba> &sum = band.samples[row.first].pixels;
     for (int i = 1; i < row.count; ++i) {
-      const QvRgba *part = band.samples[row.first + i].pixels.data();
-      for (QvRgba &pixel : sum) {
-        pixel = {pixel.r + part->r, pixel.g + part->g, pixel.b + part->b, pixel.a + part->a};
-        ++part;
+      const vec<QvRgba> &more = band.samples[row.first + i].pixels;
+      // They differ where a fatal report waits to be made.
+      const size_t width = std::min(sum.size(), more.size());
+      for (size_t x = 0; x < width; ++x) {
+        const QvRgba &part = more[x];
+        QvRgba &pixel = sum[x];
+        pixel = {pixel.r + part.r, pixel.g + part.g, pixel.b + part.b, pixel.a + part.a};
       }
     }
     for (QvRgba &pixel : sum) {

@@ -9,7 +9,7 @@
 
 command: DEFINE OBJECT defined_object '{' object_items '}' { end_object(script); } ;
 
-defined_object: handle { begin_object(script, $1); } ;
+defined_object: new_handle { begin_object(script, $1); } ;
 object_items: %empty | object_items object_item ;
 object_item:
     TRANSLATE point ';' { make_translate_matrix(next_transform(script), $2, false); }

@@ -11,10 +11,10 @@
 /* --- nodes and hierarchy --------------------------------------------------------------------- */
 
 command:
-    ADD INSTANCE '(' handle ',' handle ')' ';' { add_instance($6, $4); }
-  | ADD INSTANCE '(' INSTANCE '=' handle ',' OBJECT '=' handle ')' ';' { add_instance($10, $6); }
-  | NULLNODE '(' INSTANCE '=' handle ')' ';' { create_null_instance($5); }
-  | NULLNODE '(' OBJECT '=' handle ')' ';' { create_null_object($5); }
+    ADD INSTANCE '(' new_handle ',' handle ')' ';' { add_instance($6, $4); }
+  | ADD INSTANCE '(' INSTANCE '=' new_handle ',' OBJECT '=' handle ')' ';' { add_instance($10, $6); }
+  | NULLNODE '(' INSTANCE '=' new_handle ')' ';' { create_null_instance($5); }
+  | NULLNODE '(' OBJECT '=' new_handle ')' ';' { create_null_object($5); }
   | ADD TO GROUP group '(' group_members ')' ';'
   | REMOVE GROUP ENTRY '(' member_kind '=' handle ')' ';' { delete_node_from_group($5, $7); }
   | ATTACH '(' CHILDINSTANCE '=' handle ',' PARENTINSTANCE '=' handle ')' ';' {
@@ -45,10 +45,10 @@ member_kind: OBJECT | INSTANCE | LIGHT ;
 /* --- entities of all kinds ------------------------------------------------------------------- */
 
 command:
-    COPY '(' copied_kind ',' handle ',' handle ')' ';' { copy_entity($3, $5, $7); }
+    COPY '(' copied_kind ',' handle ',' new_handle ')' ';' { copy_entity($3, $5, $7); }
   | COPY '(' COLOUR ',' colour_name ',' colour_name ')' ';' { copy_lookup_colour($5, $7); }
   | REMOVE '(' entity_kind '=' handle ')' ';' { remove_any($3, $5); }
-  | RENAME '(' entity_kind ',' handle ',' handle ')' ';' { rename_any($3, $5, $7); }
+  | RENAME '(' entity_kind ',' handle ',' new_handle ')' ';' { rename_any($3, $5, $7); }
   | SURFACELINK '(' node_kind '=' handle ',' SURFACE '=' handle ')' ';' {
       link_node_surface($3, $5, $9);
     }
