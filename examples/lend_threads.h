@@ -8,6 +8,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
+#include <system_error>
 #include <thread>
 #include <vector>
 
@@ -42,8 +43,12 @@ class LentThreads {
   };
 
   LentThreads() {
-    for (unsigned i = 1; i < std::thread::hardware_concurrency(); ++i) {
-      threads_.emplace_back([this] { serve(); });
+    try {
+      for (unsigned i = 1; i < std::thread::hardware_concurrency(); ++i) {
+        threads_.emplace_back([this] { serve(); });
+      }
+    } catch (const std::system_error &) {
+      // The system allows no more: those that have started do.
     }
   }
   ~LentThreads() {

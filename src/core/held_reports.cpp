@@ -23,7 +23,9 @@ void HeldReports::hold(const std::function<void()> &work) {
 }
 
 void HeldReports::make() {
-  for (const Report &held : std::exchange(reports_, {})) {
+  // They stay in the list meanwhile, for the host may leave its handler by a jump.
+  for (; !reports_.empty(); reports_.pop_front()) {
+    const Report &held = reports_.front();
     report_arguments(held.severity, held.label, held.arguments);
   }
   if (failure_) std::rethrow_exception(std::exchange(failure_, nullptr));
