@@ -83,19 +83,22 @@ class LentThreads {
     while (!ends_) {
       if (waiting_.empty()) {
         lock.unlock();
-        look_out();
+        const bool sees_work = look_out();
         lock.lock();
-        changed_.wait(lock, [this] { return ends_ || !waiting_.empty(); });
+        // Another thread may have taken it; more follows.
+        if (!sees_work) changed_.wait(lock, [this] { return ends_ || !waiting_.empty(); });
       } else {
         do_next(lock);
       }
     }
   }
 
-  /// The next work mostly follows at once, and a thread that sleeps takes long to wake.
-  void look_out() const {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::microseconds(200);
+  /// The next work mostly follows within a millisecond, and a thread that sleeps takes long to
+  /// wake.
+  bool look_out() const {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(2);
     while (!has_work_ && std::chrono::steady_clock::now() < end) std::this_thread::yield();
+    return has_work_;
   }
 
   void do_next(std::unique_lock<std::mutex> &lock) {

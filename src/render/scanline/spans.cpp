@@ -147,9 +147,9 @@ void ScanSpans::add_plane(const ScreenPolygon &polygon, uint32_t order, int high
        .first_vertex = 0,
        .end_vertex = 0,
        .holes = 0,
-       .shows_back = polygon.shows_back,
-       .next = begins});
-  begins = number;
+       .shows_back = polygon.shows_back});
+  next_polygons_.resize(polygons_.size());
+  next_polygons_[number] = std::exchange(begins, number);
 }
 
 uint32_t ScanSpans::material_of(const ScreenPolygon &polygon) {
@@ -226,8 +226,9 @@ void ScanSpans::cover(CutEdge &left, const CutEdge &right, uint32_t polygon, int
 
 // --- rows ----------------------------------------------------------------------------------------
 
-std::span<const ScanSpan> ScanSpans::at(int row, vec<ScanSpan> &list) {
+std::span<const ScanSpan> ScanSpans::at(int row) {
   begin_spans(row);
+  vec<ScanSpan> &list = lists_[list_in_use_ ^= 1];
   const size_t most = spans_.size() + beginning_.size();
   if (list.size() < most) list.resize(most);
   ScanSpan *const spans = list.data();
@@ -245,12 +246,12 @@ std::span<const ScanSpan> ScanSpans::at(int row, vec<ScanSpan> &list) {
     spans[place].left = left;
     spans[place].right = std::min(std::max(a, b), border);
   };
-  auto next = beginning_.begin();
+  auto next = order_.begin();
   for (const ScanSpan &before : spans_) {
-    while (next != beginning_.end() && next->left < before.left) add(*next++);
+    while (next != order_.end() && (*next)->left < before.left) add(**next++);
     add(before);
   }
-  while (next != beginning_.end()) add(*next++);
+  while (next != order_.end()) add(**next++);
 
   most_spans = std::max(most_spans, static_cast<int>(count));
   row_ = row;
@@ -280,7 +281,8 @@ void ScanSpans::begin_spans(int row) {
       begin(trapezoid.span);
       i = std::exchange(trapezoid.next, std::exchange(free_trapezoid_, i));
     }
-    for (uint32_t i = coming_[above].polygons; i != kNone; i = polygons_[i].next) {
+    fetch_polygons(above);
+    for (const uint32_t i : fetched_) {
       cut(i);
       for (const Trapezoid &cut : cuts_) {
         if (cut.first_row >= row) {
@@ -291,7 +293,25 @@ void ScanSpans::begin_spans(int row) {
       }
     }
   }
-  std::ranges::sort(beginning_, {}, &ScanSpan::left);
+  order_.clear();
+  for (const ScanSpan &span : beginning_) order_.push_back(&span);
+  std::ranges::sort(order_, {}, &ScanSpan::left);
+}
+
+/// Lists the polygons that begin on a row. They lie anywhere in memory, which is slow to read one
+/// after the other, so it is asked for all of them first.
+void ScanSpans::fetch_polygons(int row) {
+  fetched_.clear();
+  for (uint32_t i = coming_[row].polygons; i != kNone; i = next_polygons_[i]) {
+    __builtin_prefetch(&polygons_[i]);
+    fetched_.push_back(i);
+  }
+  for (const uint32_t i : fetched_) {
+    const uint32_t first = polygons_[i].first_vertex, last = polygons_[i].end_vertex - 1;
+    __builtin_prefetch(&vertices_[first]);
+    __builtin_prefetch(&vertices_[last]);
+    __builtin_prefetch(&x_[first]);
+  }
 }
 
 void ScanSpans::wait(const Trapezoid &trapezoid) {

@@ -92,20 +92,18 @@ struct DepthOrder {
 
 /// A polygon's plane as the image shows it. Depths are smaller where it is nearer, and linear in
 /// the image: z, or with perspective -1/z.
-struct ScanPolygon {
+struct alignas(64) ScanPolygon {  // of a cache line
   double depth, depth_per_column, depth_per_row;
   DepthOrder order;
   uint32_t material;
   uint32_t first_vertex, end_vertex;
   uint32_t holes : 31;  ///< how many of the next entries are holes of it
   uint32_t shows_back : 1;
-  uint32_t next;  ///< of those that begin on the same row
 
   double depth_at(double x, double y) const {
     return depth + x * depth_per_column + y * depth_per_row;
   }
 };
-static_assert(sizeof(ScanPolygon) == 64);  // of a cache line
 
 /// Takes places in the image, in samples, back to the lines of sight of eye space: to points at the
 /// depth 1, or at any without perspective.
@@ -126,9 +124,7 @@ class ScanSpans {
 
   /// The spans of a row from left to right, until the next call. Rows are asked for from the top
   /// down; polygons that come in between begin at the next one.
-  std::span<const ScanSpan> at(int row) { return at(row, own_[own_in_use_ ^= 1]); }
-  /// The same in a list of the caller's, who leaves it as it is until the next call is over.
-  std::span<const ScanSpan> at(int row, vec<ScanSpan> &list);
+  std::span<const ScanSpan> at(int row);
 
   /// False when nothing shows from the last row that was asked for down to this one.
   bool show_down_to(int row) const;
@@ -172,6 +168,7 @@ class ScanSpans {
   void cut(uint32_t polygon);
   void cover(CutEdge &left, const CutEdge &right, uint32_t polygon, int first_row, int last_row);
   void begin_spans(int row);
+  void fetch_polygons(int row);
   void wait(const Trapezoid &trapezoid);
 
   const View &view_;
@@ -191,14 +188,17 @@ class ScanSpans {
   int row_;                          ///< the last one asked for
   std::span<const ScanSpan> spans_;  ///< its own
   vec<ScanSpan> beginning_;
-  vec<ScanSpan> own_[2];  ///< the last row's is read for the next one
-  int own_in_use_ = 0;
+  vec<const ScanSpan *> order_;  ///< of these, from left to right
+  vec<ScanSpan> lists_[2];       ///< the last row's is read for the next one
+  int list_in_use_ = 0;
 
   // What begins on the rows to come: polygons, and trapezoids of polygons that have begun.
   struct Row {
     uint32_t polygons, trapezoids;
   };
   vec<Row> coming_;
+  vec<uint32_t> next_polygons_;  ///< of each polygon: the next that begins on the same row
+  vec<uint32_t> fetched_;        ///< those of the row that has been come to
   vec<Trapezoid> trapezoids_;
   uint32_t free_trapezoid_;
 

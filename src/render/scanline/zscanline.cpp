@@ -46,8 +46,7 @@ class ZScanline : public ScanlineMethod {
     int number;
     vec<QvRgba> pixels;  ///< what it adds to them
     // While it waits for a thread of the host, and that draws it:
-    vec<ScanSpan> list;
-    std::span<const ScanSpan> spans;
+    size_t first_span, end_span;  ///< of the band's
     HeldReports reports;
     vec<ScanSpan> in_area;
   };
@@ -59,9 +58,11 @@ class ZScanline : public ScanlineMethod {
   struct Band {
     vec<PixelRow> pixels;
     vec<SampleRow> samples;
-    int used = 0;  ///< of the samples
+    int used = 0;         ///< of the samples
+    vec<ScanSpan> spans;  ///< of all rows, one after the other
 
     void clear() {
+      spans.clear();
       pixels.clear();
       used = 0;
     }
@@ -121,10 +122,13 @@ class ZScanline : public ScanlineMethod {
     for (int row = top; row >= bottom; --row) {
       PixelRow &pixels = band.pixels.emplace_back(band.used);
       for (int i = scale_.per_pixel_y - 1; i >= 0; --i) {
+        const std::span<const ScanSpan> spans = spans_.at(last_sample(row) + i);
+        if (spans.empty()) continue;
         SampleRow &samples = band.add();
         samples.number = last_sample(row) + i;
-        samples.spans = spans_.at(samples.number, samples.list);
-        if (samples.spans.empty()) --band.used;
+        samples.first_span = band.spans.size();
+        band.spans.insert(band.spans.end(), spans.begin(), spans.end());
+        samples.end_span = band.spans.size();
       }
       pixels.count = pixels.unfinished = band.used - pixels.first;
     }
@@ -144,7 +148,10 @@ class ZScanline : public ScanlineMethod {
 
   void draw_collected(int number) {
     SampleRow &samples = band_.samples[number];
-    samples.reports.hold([&] { draw(samples, samples.spans); });
+    const ScanSpan *const spans = band_.spans.data();
+    samples.reports.hold([&] {
+      draw(samples, {spans + samples.first_span, spans + samples.end_span});
+    });
     finish(number);
   }
 
