@@ -32,7 +32,6 @@
 namespace qv {
 
 struct MethodTraits;
-struct PixelArea;
 
 struct PassRequest {
   SceneOptions options = g_scene->opt;          ///< options.render_level is the method
@@ -43,11 +42,10 @@ struct PassRequest {
   std::optional<MirrorPlane> mirror = {};  ///< the world is seen in it
   std::optional<Viewport> area = {};       ///< of the picture that is put out; else the whole
 
-  /// For a shadow map: whose face the depths go to, and who wants to know where shadows fall.
+  /// For a shadow map: whose face the depths go to.
   struct {
     ShadowMap *map = nullptr;
     int face = 0;
-    PixelArea *shadows = nullptr;
   } shadow = {};
 
   // What is drawn.

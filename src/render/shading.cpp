@@ -71,11 +71,11 @@ LANE_FUNCTION Lanes cone_factor(const ShadingLight &light, Lanes cosine) {
 
 /// Leaves the part of a light that gets past what throws shadows. What they take of the ambient
 /// light goes into `ambient`.
-LANE_FUNCTION void apply_shadows(const LightShadows &shadows, const LaneVector &points,
+LANE_FUNCTION void apply_shadows(const LightShadows &shadows, const SampleLanes &samples,
                                  const Mask &wanted, Lanes &intensity, Lanes &ambient) {
   if (!any(wanted)) return;
   Lanes visible, attenuation;
-  shadows.find(points, wanted, visible, attenuation);
+  shadows.find(samples.point, samples.face_normal, wanted, visible, attenuation);
   ambient *= wanted ? 1 - attenuation * (1 - visible) : lanes(1);
   intensity *= visible < kNegligible ? Lanes{} : visible;
 }
@@ -148,7 +148,7 @@ LANE_FUNCTION void add_light(const ShadingLight &light, const ShadeGroup &group,
   if (light.has_cone()) reached &= cosine > light.cos_cutoff;
   Mask lit = reached & (normal_light > 0);
   if (group.use_shadows && light.shadows) {
-    apply_shadows(*light.shadows, samples.point, light.shadows->dims_ambient() ? reached : lit,
+    apply_shadows(*light.shadows, samples, light.shadows->dims_ambient() ? reached : lit,
                   intensity, sums.ambient_shadow);
   }
   if (!any(lit)) return;
@@ -328,7 +328,7 @@ VECTORISED void shadow_depths(const ShadeGroup &group, const SampleLanes &sample
       }
       if (!any(open)) continue;
       Lanes share, attenuation;
-      light.shadows->find(samples.point, open, share, attenuation);
+      light.shadows->find(samples.point, samples.face_normal, open, share, attenuation);
       visible *= open ? share : lanes(1);
     }
   }

@@ -70,30 +70,24 @@ BoundingBox seen_box(const View &view, bool parallel, std::span<const BoxCorners
   return *all;
 }
 
-float length(const QdVector &v) {
-  return std::hypot(v.x, v.y, v.z);
-}
-
 }  // namespace
 
 ShadowCameras::ShadowCameras(const Light &light, const ShadowScene &scene,
                              const ShadowMapSettings &settings, int size)
-    : light_(light),
-      source_(source_of(light)),
-      casters_(scene.casters(source_, settings.bias0)),
-      size_(size) {
+    : light_(light), source_(source_of(light)), casters_(scene.casters(source_)) {
   const auto pixels = static_cast<float>(size);
   const float border = shadow_radius(settings, size) + 2;
   margin_ = pixels / (pixels - 2 * std::min(border, pixels / 4));
   if (casters_.empty()) return;
   camera_.window_distance = 1;
+  source_.parallel ? stand_before_scene(scene) : stand_at_lamp(scene);
+  // Edges are as soft as pixels are large. So a map that is to be soft shows more of the scene.
+  const float softness = std::clamp((settings.res_factor - 1) / 8, 0.0f, 1.0f);
+  Settings all = camera_;
   if (source_.parallel) {
-    stand_before_scene(scene);
+    frame(all, casters_);
+    least_window_ = std::max(softness * all.window_width, kSmallestCameraValue);
   } else {
-    stand_at_lamp(scene);
-    // Edges are as soft as pixels are large. So a map that is to be soft shows more of the scene.
-    const float softness = std::clamp((settings.res_factor - 1) / 8, 0.0f, 1.0f);
-    Settings all = camera_;
     const float window = frame(all, scene.boxes()) ? all.window_width : kFaceWindow;
     least_window_ = std::max(softness * std::min(window, cone_window()), 1e-6f);
   }
@@ -110,7 +104,7 @@ float ShadowCameras::cone_window() const {
 void ShadowCameras::stand_before_scene(const ShadowScene &scene) {
   const BoundingBox box = box_around(casters_);
   const QdVector middle = (box.minimum + box.maximum) * 0.5f, &direction = source_.place;
-  const float size = std::max(length(box.maximum - box.minimum), kSmallestCameraValue);
+  const float size = std::max(vector_length(box.maximum - box.minimum), kSmallestCameraValue);
   float nearest = -size, farthest = size;
   for (const BoxCorners &corners : casters_) {
     for (const QdVector &p : corners) nearest = std::max(nearest, dot(p - middle, direction));
@@ -121,7 +115,7 @@ void ShadowCameras::stand_before_scene(const ShadowScene &scene) {
   const float gap = 0.01f * size;
   camera_.projection = tok::ORTHOGRAPHIC;
   camera_.look_from = middle + direction * (nearest + gap);
-  look_at(camera_, camera_.look_from - direction * (1 + size + length(camera_.look_from)));
+  look_at(camera_, camera_.look_from - direction * (1 + size + vector_length(camera_.look_from)));
   camera_.hither = 0;
   camera_.yon = nearest + farthest + 2 * gap;
 }
@@ -130,7 +124,7 @@ void ShadowCameras::stand_at_lamp(const ShadowScene &scene) {
   constexpr float kNearest = 1e-5f;  // of the distance to the end of the nearest caster
   const auto reach = [&](const BoxCorners &box) {
     float farthest = 0;
-    for (const QdVector &p : box) farthest = std::max(farthest, length(p - source_.place));
+    for (const QdVector &p : box) farthest = std::max(farthest, vector_length(p - source_.place));
     return farthest;
   };
   const BoundingBox box = box_around(casters_);
@@ -168,7 +162,7 @@ bool ShadowCameras::frame(Settings &camera, std::span<const BoxCorners> boxes) c
   }
 }
 
-std::optional<Settings> ShadowCameras::single() const {
+std::optional<Settings> ShadowCameras::widest() const {
   // Wider cones would be too coarse in the middle.
   constexpr float kWidest = 2 * kFaceWindow;
   const float cone = cone_window();
@@ -182,56 +176,32 @@ std::optional<Settings> ShadowCameras::single() const {
   return camera;
 }
 
-/// The part of a camera's picture with things that may be too small to show in it.
-PixelArea ShadowCameras::small_casters(const Settings &camera) const {
-  constexpr float kSmall = 1 / 8.0f;  // of the picture
+/// The same camera, closer to the things that are small in its picture. None when that is not worth
+/// a picture.
+std::optional<Settings> ShadowCameras::closer(const Settings &camera) const {
+  constexpr float kSmall = 1 / 4.0f, kWorthwhile = 1 / 3.0f;  // of the picture
   const View view = view_of(camera);
-  const auto size = static_cast<float>(size_);
-  PixelArea area;
+  std::vector<BoxCorners> small;
   for (const BoxCorners &box : casters_) {
-    const BoundingBox seen = seen_box(view, source_.parallel, {&box, 1});
-    if (!source_.parallel && !(seen.minimum.z > 0)) continue;
-    const float window = camera.window_width * (source_.parallel ? 1 : seen.minimum.z);
-    if (length(edges_of(box)[1]) > kSmall * window) continue;  // poles are small too
-    const auto pixel = [&](float place) {
-      return static_cast<int>(std::clamp((place / camera.window_width + 0.5f) * size, -1.0f, size));
-    };
-    const int left = pixel(seen.minimum.x), right = pixel(seen.maximum.x);
-    const int low = pixel(seen.minimum.y), high = pixel(seen.maximum.y);
-    if (right < 0 || left >= size_ || high < 0 || low >= size_) continue;
-    area.include(std::max(left, 0), std::max(low, 0));
-    area.include(std::min(right, size_ - 1), std::min(high, size_ - 1));
+    const auto &[low, high] = seen_box(view, source_.parallel, {&box, 1});
+    if (!source_.parallel && !(low.z > 0)) continue;
+    if (std::max(high.x - low.x, high.y - low.y) <= kSmall * camera.window_width) {
+      small.push_back(box);
+    }
   }
-  return area;
-}
-
-std::optional<Settings> ShadowCameras::closer(const Settings &camera,
-                                              const PixelArea &shadows) const {
-  constexpr float kWorthwhile = 0.8f;
-  PixelArea area = small_casters(camera);
-  if (!shadows.empty()) {
-    area.include(shadows.left, shadows.low);
-    area.include(shadows.right, shadows.high);
-  }
-  if (area.empty()) return {};
-  const View view = view_of(camera);
-  const float depth = source_.parallel ? 1 : length(camera.look_at - camera.look_from);
-  const auto corner = [&](int x, int y) {
-    const auto place = [&](int pixel) {
-      const float share = static_cast<float>(pixel) / static_cast<float>(size_) - 0.5f;
-      return share * camera.window_width * depth;
-    };
-    return transform_position({place(x), place(y), depth}, view.eye_to_world);
-  };
-  const QdVector corners[] = {corner(area.left, area.low), corner(area.right + 1, area.low),
-                              corner(area.left, area.high + 1),
-                              corner(area.right + 1, area.high + 1)};
-  BoxCorners box;
-  for (size_t i = 0; i < box.size(); ++i) box[i] = corners[i % 4];
   Settings fitted = camera;
-  if (!frame(fitted, {&box, 1})) return {};
+  if (small.empty() || !frame(fitted, small)) return {};
   if (fitted.window_width > kWorthwhile * camera.window_width) return {};
   return fitted;
+}
+
+std::vector<Settings> ShadowCameras::nested() const {
+  constexpr size_t kMost = 3;
+  std::vector<Settings> cameras;
+  for (auto next = widest(); next && cameras.size() < kMost; next = closer(*next)) {
+    cameras.insert(cameras.begin(), *next);
+  }
+  return cameras;
 }
 
 std::optional<Settings> ShadowCameras::face(int number) const {
@@ -241,7 +211,7 @@ std::optional<Settings> ShadowCameras::face(int number) const {
                 {{0, -1, 0}, {0, 0, -1}}, {{0, 0, 1}, {0, 1, 0}},  {{0, 0, -1}, {0, 1, 0}}};
   const auto &[ahead, up] = kFaces[number];
   Settings camera = camera_;
-  camera.look_at = camera.look_from + ahead * (1 + length(camera.look_from));
+  camera.look_at = camera.look_from + ahead * (1 + vector_length(camera.look_from));
   camera.look_up = up;
   camera.window_width = camera.window_height = kFaceWindow;
   ViewVolume volume;

@@ -3,11 +3,11 @@
 
 #include <optional>
 #include <span>
+#include <vector>
 
 #include "render/shadow_scene.h"
 #include "render/view.h"
 #include "scene/light.h"
-#include "scene/shadow_map_image.h"
 
 namespace qv {
 
@@ -21,14 +21,10 @@ class ShadowCameras {
   /// False when nothing throws a shadow.
   bool any_casters() const { return !casters_.empty(); }
 
-  /// Sees all that throws shadows, or a spot light's cone. None when one picture can't, as for a
-  /// lamp in the middle of a room.
-  std::optional<Camera::Settings> single() const;
-
-  /// The same camera, closer around where its picture shows shadows, and around what may be too
-  /// small to show there. None when it is close enough.
-  std::optional<Camera::Settings> closer(const Camera::Settings &camera,
-                                         const PixelArea &shadows) const;
+  /// One that sees all that throws shadows, or a spot light's cone, behind closer ones that see
+  /// only what is too small in the next. None when one can't see it all, as from a lamp in the
+  /// middle of a room.
+  std::vector<Camera::Settings> nested() const;
 
   /// One of the six views around a lamp: +x -x +y -y +z -z. None when nothing in it throws a
   /// shadow.
@@ -38,13 +34,13 @@ class ShadowCameras {
   void stand_before_scene(const ShadowScene &scene);
   void stand_at_lamp(const ShadowScene &scene);
   float cone_window() const;
+  std::optional<Camera::Settings> widest() const;
+  std::optional<Camera::Settings> closer(const Camera::Settings &camera) const;
   bool frame(Camera::Settings &camera, std::span<const BoxCorners> boxes) const;
-  PixelArea small_casters(const Camera::Settings &camera) const;
 
   const Light &light_;
   const LightSource source_;
   const std::vector<BoxCorners> casters_;
-  const int size_;
   float margin_;  ///< by which a window is larger than what it shows
   float least_window_ = kSmallestCameraValue;
   Camera::Settings camera_;  ///< stands right, and looks at the middle of what throws shadows

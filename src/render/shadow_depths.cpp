@@ -29,7 +29,6 @@ struct alignas(2 * sizeof(Lanes)) ColumnGroup {
   Lanes nearest;  ///< of the surfaces that cast shadows
   Lanes limit;    ///< how far behind it a depth may be kept
   Lanes behind;   ///< the nearest behind that one which receives them
-  Lanes last;     ///< the farthest of those
 };
 
 /// How an image lies on a span, on one row.
@@ -83,10 +82,10 @@ class ShadowDepths : public ScanlineMethod {
         image_(pass.size.width, pass.size.height),
         stride_(image_.tiles_across * Image::kTileWidth),
         radius_(shadow_radius(settings(pass), pass.size.width)),
-        bias_(settings(pass).bias0),
         pixel_(pass.camera.settings.window_width /
                ((pass.view.perspective ? pass.view.window_distance : 1) *
                 static_cast<float>(pass.size.width))),
+        unit_(std::min(kFarthest / pass.camera.settings.yon, 1.0f)),
         row_(stride_ / kLanes) {
     begin_band();
   }
@@ -101,6 +100,8 @@ class ShadowDepths : public ScanlineMethod {
     const ShadowMap *map = pass.request.shadow.map;
     return map ? settings_in_force(*map) : pass.options.shadowmap;
   }
+
+  static constexpr float kFarthest = 1e6f;
 
   void draw_image() override {
     const int height = pass_.size.height;
@@ -122,7 +123,6 @@ class ShadowDepths : public ScanlineMethod {
   LANE_FUNCTION void cover(const ScanSpan &span, float height, const Take &take) const;
   LANE_FUNCTION Mask opaque_parts(const ScanSpan &span, const TextureLayers &textures, float height,
                                   Lanes x, Lanes z, const Mask &covered) const;
-  LANE_FUNCTION Lanes bias(const Lanes &z) const;
   LANE_FUNCTION Lanes limit(const ScanSpan &span, const Lanes &z) const;
 
   /// The rows of one row of tiles. Where nothing lies in the shadow of a surface, the depth is
@@ -131,7 +131,6 @@ class ShadowDepths : public ScanlineMethod {
     vec<float> depths;
     std::vector<bool> has_shadows;  ///< tile by tile; empty for none
   };
-  void note_shadows(int row, int column, const Mask &shadows) const;
   void begin_band();
   void end_band();
   void find_shadows(Band &band) const;
@@ -141,8 +140,8 @@ class ShadowDepths : public ScanlineMethod {
   Image image_;
   const int stride_;    ///< of the bands' rows
   const float radius_;  ///< in pixels, of what is compared with a depth
-  const float bias_;
-  const float pixel_;  ///< its size, with perspective at the depth 1
+  const float pixel_;   ///< its size, with perspective at the depth 1
+  const float unit_;    ///< in which depths are kept: they must not reach kNoDepth
   vec<ColumnGroup> row_;
   std::vector<Band> bands_;  ///< from the top
   bool band_has_shadows_ = false, finished_ = false;
@@ -186,34 +185,26 @@ Mask ShadowDepths::opaque_parts(const ScanSpan &span, const TextureLayers &textu
   return samples.values.face_opacity > 0;
 }
 
-/// By how much the lookup will shift a depth away from the light, at least.
-Lanes ShadowDepths::bias(const Lanes &z) const {
-  const float most = kMostBias * pixel_ * static_cast<float>(image_.width);
-  return at_most(pass_.view.perspective ? most * z : lanes(most), bias_);
-}
-
 /// How far behind a surface a depth has to lie: as far as the points around a pixel, when they are
-/// on the surface too or on what it bends into. The lookup's bias covers a part of that.
+/// on the surface too or on what it bends into.
 Lanes ShadowDepths::limit(const ScanSpan &span, const Lanes &z) const {
   constexpr float kFlat = 3;
   const ScanPolygon &polygon = spans_.polygon(span);
   const auto slope =
       static_cast<float>(std::abs(polygon.depth_per_column) + std::abs(polygon.depth_per_row));
   const Lanes scale = pass_.view.perspective ? z : lanes(1);
-  return at_least((radius_ + 1) * scale * (slope * scale + kFlat * pixel_) - bias(z), 0);
+  return (radius_ + 1) * scale * (slope * scale + kFlat * pixel_);
 }
 
 VECTORISED void ShadowDepths::draw_row(int row, std::span<const ScanSpan> spans) {
   if (spans.empty()) return;
   const float height = static_cast<float>(row) + 0.5f;
-  const Lanes none = lanes(Image::kNoDepth);
-  for (ColumnGroup &group : row_) group = {none, Lanes{}, none, Lanes{}};
+  const Lanes none = lanes(FLT_MAX);
+  for (ColumnGroup &group : row_) group = {none, Lanes{}, none};
 
-  bool any_caster = false;
   for (const ScanSpan &span : spans) {
     const ScanMaterial &material = spans_.material(spans_.polygon(span).material);
     if (!material.place->instance->casts_shadows || material.surface->shadow_catcher) continue;
-    any_caster = true;
     cover(span, height, [&](int i, const Mask &covered, const Lanes &z) {
       ColumnGroup &group = row_[i];
       const Mask is_nearer = covered & (z < group.nearest);
@@ -221,42 +212,30 @@ VECTORISED void ShadowDepths::draw_row(int row, std::span<const ScanSpan> spans)
       group.nearest = is_nearer ? z : group.nearest;
     });
   }
-  if (!any_caster) return;
   const float least_gap = pass_.options.shadowmap.flags & 2 ? 0.2f : 0;
   for (const ScanSpan &span : spans) {
     if (!spans_.material(spans_.polygon(span).material).place->instance->shadowed) continue;
     cover(span, height, [&](int i, const Mask &covered, const Lanes &z) {
       ColumnGroup &group = row_[i];
-      const Mask is_next = (z > group.nearest + least_gap) & (z < group.behind);
-      group.behind = covered & is_next ? z : group.behind;
-      group.last = covered & (z > group.last) ? z : group.last;
+      const Mask is_lit = group.nearest == none;
+      const Mask is_next =
+          covered & (is_lit | (z > group.nearest + least_gap)) & (z < group.behind);
+      if (any(is_next & is_lit)) group.limit = is_next & is_lit ? limit(span, z) : group.limit;
+      group.behind = is_next ? z : group.behind;
     });
   }
 
   Band &band = bands_.back();
   float *out = &band.depths[static_cast<size_t>(row % Image::kTileHeight) * stride_];
-  int column = 0;
-  for (const auto &[nearest, limit, behind, last] : row_) {
-    const Mask both = behind < Image::kNoDepth;
+  for (const auto &[nearest, limit, behind] : row_) {
+    const Mask is_lit = nearest == none, both = ~is_lit & (behind < none);
     const Lanes half = 0.5f * (behind - nearest);
-    const Lanes depth = nearest + (half < limit ? half : limit);
-    const Lanes kept = both ? depth : nearest < Image::kNoDepth ? -depth : none;
+    const Lanes first = is_lit ? behind : nearest;
+    const Lanes depth = (first + (both & (half < limit) ? half : limit)) * unit_;
+    const Lanes kept = first < none ? (both ? depth : -depth) : lanes(Image::kNoDepth);
     for (int lane = 0; lane < kLanes; ++lane) out[lane] = kept[lane];
-    if (any(both)) {
-      band_has_shadows_ = true;
-      note_shadows(row, column, both & (last - depth > bias(nearest)));
-    }
+    band_has_shadows_ |= any(both);
     out += kLanes;
-    column += kLanes;
-  }
-}
-
-/// Tells who wants to know it where there are shadows.
-void ShadowDepths::note_shadows(int row, int column, const Mask &shadows) const {
-  PixelArea *area = pass_.request.shadow.shadows;
-  if (!area) return;
-  for (int lane = 0; lane < kLanes; ++lane) {
-    if (shadows[lane]) area->include(column + lane, row);
   }
 }
 
@@ -325,7 +304,7 @@ void ShadowDepths::keep_band(int number) {
 
 void ShadowDepths::finish_image() {
   finished_ = true;
-  const auto &[map, face, shadows] = pass_.request.shadow;
+  const auto &[map, face] = pass_.request.shadow;
   if (!map) return;
   if (image_.empty()) {
     map->faces[face].reset();
@@ -334,7 +313,9 @@ void ShadowDepths::finish_image() {
   const View &view = pass_.view;
   image_.perspective = view.perspective;
   image_.world_to_light = view.world_to_eye;
+  make_scale_matrix(image_.world_to_light, QdVector{1, 1, 1} * unit_, false);
   image_.light_to_pixels = view.eye_to_ndc;
+  make_scale_matrix(image_.light_to_pixels, QdVector{1, 1, 1} * (1 / unit_), true);
   for (auto &row : image_.light_to_pixels.m) {
     row[0] *= static_cast<float>(image_.width);
     row[1] *= static_cast<float>(image_.height);

@@ -5,6 +5,7 @@
 
 #include "core/jitter.h"
 #include "render/shadow_map.h"
+#include "render/shadow_scene.h"
 #include "scene/scene.h"
 
 namespace qv {
@@ -87,8 +88,9 @@ float shadow_radius(const ShadowMapSettings &settings, int width) {
 
 struct LightShadows::Answer {
   Lanes visible;
-  Mask inside;  ///< the map knows all around the point
-  Mask partly;  ///< the point lies at the border of what the map knows
+  Mask covered;  ///< the picture shows all around the point; another one of the map has no say
+  Mask inside;   ///< the map knows all around the point
+  Mask partly;   ///< the point lies at the border of what the map knows
 };
 
 LightShadows::Face::Face(const Image &image, const ShadowMapSettings &settings, const View &view)
@@ -119,13 +121,20 @@ LightShadows::Face::Face(const Image &image, const ShadowMapSettings &settings, 
     }
     if (radius < 0.0001f || *count < 1) *count = 1;
   }
+  const auto column = [&](int i) {
+    return QdVector{to_pixels.m[0][i], to_pixels.m[1][i], to_pixels.m[2][i]};
+  };
+  normal_x = cross(column(1), column(3));
+  normal_y = cross(column(3), column(0));
+  normal_z = cross(column(0), column(1));
+  pixel = divisor / std::abs(image.light_to_pixels.m[0][0]);
+
   constexpr float kNoBias = 1e-5f;
-  if (settings.bias0 > kNoBias && settings.bias1 > kNoBias) {
-    bias = settings.bias0;
-    bias_range = settings.bias1 - settings.bias0;
+  if (!settings.has_usual_bias() && settings.bias0 > kNoBias && settings.bias1 > kNoBias) {
+    const float unit = vector_length(column(3));  // of the map's depths
+    bias = settings.bias0 * unit;
+    bias_range = (settings.bias1 - settings.bias0) * unit;
   }
-  bias_scale = kMostBias * static_cast<float>(image.width) * divisor /
-               (std::abs(image.light_to_pixels.m[0][0]) * std::max(bias, kNoBias));
   column_width = 2 * radius / static_cast<float>(columns);
   row_height = 2 * radius / static_cast<float>(rows);
 }
@@ -154,15 +163,67 @@ LightShadows::LightShadows(Light &light, const View &view, const SceneOptions &o
   }
 }
 
-/// The share of the samples around points that lie before what throws shadows. `left` and `low` are
-/// where the samples begin. For points in the picture those beyond its border don't count, since
-/// shadows go on there: the next face of a point light's map shows them.
-Lanes LightShadows::lit_share(const Face &face, Lanes left, Lanes low, Lanes depth,
-                              Lanes bias_scale, Jitter jitter) {
+/// The plane of the surface that is looked up: its depth in the light's picture, pixel by pixel. So
+/// a surface is never taken for what throws a shadow on it, however it slants.
+class LightShadows::SurfacePlane {
+ public:
+  /// Through points at those places of the picture.
+  LANE_FUNCTION SurfacePlane(const Face &face, const LaneVector &normals, Lanes x, Lanes y,
+                             Lanes depth)
+      : perspective_(face.image->perspective), x_(x), y_(y) {
+    constexpr float kSteepest = 64;     // beyond it the light only grazes the surface
+    constexpr float kRounding = 0.05f;  // in pixels
+    const Lanes normal_x = dot(normals, lanes(face.normal_x));
+    const Lanes normal_y = dot(normals, lanes(face.normal_y));
+    const Lanes normal_z = dot(normals, lanes(face.normal_z));
+    const Lanes scale = 1 / (perspective_ ? normal_x * x + normal_y * y + normal_z : normal_z);
+    const float limit = kSteepest * face.pixel;
+    slope_x_ = at_least(at_most(normal_x * scale, limit), -limit);
+    slope_y_ = at_least(at_most(normal_y * scale, limit), -limit);
+    pixel_ = perspective_ ? face.pixel * depth : lanes(face.pixel);
+    depth_ = depth - kRounding * pixel_;
+  }
+
+  /// In the middle of pixels.
+  LANE_FUNCTION Lanes depth_at(const Mask &x, const Mask &y) const {
+    return raised(slope_x_ * (to_float(x) + 0.5f - x_) + slope_y_ * (to_float(y) + 0.5f - y_));
+  }
+  /// The least and the most that it is within so many pixels.
+  LANE_FUNCTION Lanes nearest(float pixels) const { return raised(change(pixels)); }
+  LANE_FUNCTION Lanes farthest(float pixels) const { return raised(-change(pixels)); }
+  /// How far behind it the map may have kept its depth, which must be compared within so many
+  /// pixels. What lies deeper is another surface.
+  LANE_FUNCTION Lanes thickness(float pixels) const {
+    return (perspective_ ? depth_ : lanes(1)) * change(pixels) + 4 * pixels * pixel_;
+  }
+
+ private:
+  LANE_FUNCTION Lanes change(float pixels) const {
+    return (magnitude(slope_x_) + magnitude(slope_y_)) * pixels;
+  }
+  /// In perspective it is the depth's reciprocal that changes evenly.
+  LANE_FUNCTION Lanes raised(Lanes by) const {
+    constexpr float kLeast = 1e-3f;
+    return perspective_ ? depth_ / at_least(1 + by, kLeast) : depth_ - by;
+  }
+
+  const bool perspective_;
+  const Lanes x_, y_;
+  Lanes depth_, pixel_, slope_x_, slope_y_;
+};
+
+/// The share of the samples around points that lie before what throws shadows. Those beyond the end
+/// of the surface don't count, or light would fall in along the edges of a closed room. Nor do
+/// those beyond the border of the picture, for points in it: the next face of a point light's map
+/// shows them.
+Lanes LightShadows::lit_share(const Face &face, Lanes x, Lanes y, const SurfacePlane &plane,
+                              Jitter jitter) {
   const Image &image = *face.image;
+  const Lanes left = x - face.radius, low = y - face.radius;
   const auto is_in_picture = [&](const Mask &x, const Mask &y) {
     return (x >= 0) & (x < image.width) & (y >= 0) & (y < image.height);
   };
+  const Lanes thickness = plane.thickness(face.radius + 1);
   Mask shadowed = {}, counted = {};
   for (int row = 0; row < face.rows; ++row) {
     for (int column = 0; column < face.columns; ++column) {
@@ -176,17 +237,18 @@ Lanes LightShadows::lit_share(const Face &face, Lanes left, Lanes low, Lanes dep
       const Mask is_known = (px == x_place) & (py == y_place);
       const Lanes stored = is_known ? image.depths(px, py) : lanes(Image::kNoDepth);
       const Lanes bias = face.bias + (0.5f * jitter.next() + 0.5f) * face.bias_range;
-      shadowed -= stored + bias_scale * bias < depth;
-      counted -= is_in_picture(x_place, y_place);
+      const Lanes depth = plane.depth_at(x_place, y_place);
+      shadowed -= stored + bias < depth;
+      counted -= is_in_picture(x_place, y_place) & (stored <= depth + thickness);
     }
   }
-  const Mask centred = is_in_picture(to_integer(left + face.radius), to_integer(low + face.radius));
+  const Mask centred = is_in_picture(to_integer(x), to_integer(y));
   const Mask samples = centred & (counted > 0) ? counted : Mask{} + face.rows * face.columns;
   return 1 - to_float(shadowed) / to_float(samples);
 }
 
 LightShadows::Answer LightShadows::look_up(const Face &face, const LaneVector &points,
-                                           const Mask &wanted) {
+                                           const LaneVector &normals, const Mask &wanted) {
   constexpr int kNeighbours = 64;  // pixels between points that are tested together
   const Image &image = *face.image;
   const auto through = [&](int column) {
@@ -195,20 +257,21 @@ LightShadows::Answer LightShadows::look_up(const Face &face, const LaneVector &p
            m[3][column];
   };
   const Lanes depth = through(3);
-  Answer answer = {lanes(1), Mask{}, Mask{}};
-  const Mask behind_some = wanted & (depth > image.min_depth);
-  if (!any(behind_some)) return answer;
+  Answer answer = {lanes(1), Mask{}, Mask{}, Mask{}};
+  const Mask before = image.perspective ? wanted & (depth > 0) : wanted;
+  if (!any(before)) return answer;
 
-  const Lanes bias_scale =
-      at_most(image.perspective ? face.bias_scale * depth : lanes(face.bias_scale), 1);
-  const Lanes scale = image.perspective ? 1 / at_least(depth, image.min_depth) : lanes(1);
+  const Lanes scale = image.perspective ? 1 / at_least(depth, 1e-20f) : lanes(1);
   Lanes x = through(0) * scale, y = through(1) * scale;
   const float r = face.radius;
-  const auto reaches = [&](Lanes place, int first, int last) {
-    return (place + r > static_cast<float>(first - 1)) & (place - r < static_cast<float>(last + 1));
+  const auto lies_within = [&](Lanes place, float margin, int first, int end) {
+    return (place - margin >= static_cast<float>(first)) &
+           (place + margin <= static_cast<float>(end));
   };
-  const Mask known =
-      behind_some & reaches(x, image.min_x, image.max_x) & reaches(y, image.min_y, image.max_y);
+  answer.covered = before & lies_within(x, r, 0, image.width) & lies_within(y, r, 0, image.height);
+  const Mask known = before & (depth > image.min_depth) &
+                     lies_within(x, -r - 1, image.min_x, image.max_x + 1) &
+                     lies_within(y, -r - 1, image.min_y, image.max_y + 1);
   if (!any(known)) return answer;
   // The others may lie too far away for whole numbers.
   x = known ? x : Lanes{};
@@ -217,17 +280,20 @@ LightShadows::Answer LightShadows::look_up(const Face &face, const LaneVector &p
   const Window window = {
       clamped(wide.left, image.min_x, image.max_x), clamped(wide.right, image.min_x, image.max_x),
       clamped(wide.low, image.min_y, image.max_y), clamped(wide.high, image.min_y, image.max_y)};
-  answer.partly = known & ((window.left != wide.left) | (window.right != wide.right) |
-                           (window.low != wide.low) | (window.high != wide.high));
-  answer.inside = known & ~answer.partly;
+  const Mask cut = (window.left != wide.left) | (window.right != wide.right) |
+                   (window.low != wide.low) | (window.high != wide.high) | ~answer.covered;
+  answer.partly = known & cut;
+  answer.inside = known & ~cut;
 
+  const SurfacePlane plane(face, normals, x, y, depth);
   // Most points lie before or behind all depths around them. Mostly they are neighbours.
+  const Lanes nearest = plane.nearest(r + 1), farthest = plane.farthest(r + 1);
   Mask open = known;
   const auto decide = [&](const Mask &which, const Image::Range &around) {
-    const Mask dark = which & answer.inside &
-                      (around.farthest + bias_scale * (face.bias + face.bias_range) < depth);
+    const Mask dark =
+        which & answer.inside & (around.farthest + face.bias + face.bias_range < nearest);
     answer.visible = dark ? Lanes{} : answer.visible;
-    open &= ~(dark | (which & (around.nearest + bias_scale * face.bias >= depth)));
+    open &= ~(dark | (which & (around.nearest + face.bias >= farthest)));
   };
   const Window all = {known ? window.left : Mask{} + image.max_x, known ? window.right : Mask{},
                       known ? window.low : Mask{} + image.max_y, known ? window.high : Mask{}};
@@ -244,24 +310,27 @@ LightShadows::Answer LightShadows::look_up(const Face &face, const LaneVector &p
   }
   if (!any(open)) return answer;
 
-  const Lanes share = lit_share(face, x - r, y - r, depth, bias_scale, Jitter(points, open));
+  const Lanes share = lit_share(face, x, y, plane, Jitter(points, open));
   answer.visible = open ? share : answer.visible;
   return answer;
 }
 
-VECTORISED void LightShadows::find(const LaneVector &points, const Mask &wanted, Lanes &visible,
-                                   Lanes &attenuation) const {
+VECTORISED void LightShadows::find(const LaneVector &points, const LaneVector &normals,
+                                   const Mask &wanted, Lanes &visible, Lanes &attenuation) const {
   visible = attenuation = lanes(1);
   Mask open = wanted;
   for (const Map &map : maps_) {
+    Mask uncovered = open;
     for (const Face &face : map.faces) {
-      const Answer answer = look_up(face, points, open);
+      const Answer answer = look_up(face, points, normals, uncovered);
       const Mask counts = answer.inside | (answer.partly & (answer.visible < visible));
       visible = counts ? answer.visible : visible;
       attenuation = counts ? lanes(map.attenuation) : attenuation;
       open &= ~answer.inside;
-      if (!any(open)) return;
+      uncovered &= ~answer.covered;
+      if (!any(uncovered)) break;
     }
+    if (!any(open)) return;
   }
 }
 

@@ -25,37 +25,20 @@ class MapMaker {
   /// False when there is a picture missing.
   bool run() {
     if (!cameras_.any_casters()) return true;
-    if (map_.camera) {
-      tell_of_face(0);
-      return render(0, map_.camera->settings);
+    if (map_.camera) return render(0, map_.camera->settings);
+    const std::vector<Camera::Settings> cameras = cameras_.nested();
+    for (size_t i = 0; i < cameras.size(); ++i) {
+      if (!render(static_cast<int>(i), cameras[i])) return false;
     }
-    if (const auto camera = cameras_.single()) return render_single(*camera);
+    if (!cameras.empty()) return true;
     for (int face = 0; face < static_cast<int>(map_.faces.size()); ++face) {
       const auto camera = cameras_.face(face);
-      if (!camera) continue;
-      tell_of_face(face);
-      if (!render(face, *camera)) return false;
+      if (camera && !render(face, *camera)) return false;
     }
     return true;
   }
 
  private:
-  /// Comes closer until the shadows fill the picture.
-  bool render_single(Camera::Settings camera) {
-    constexpr int kMostPictures = 5;
-    tell_of_face(0);
-    for (int pictures = 1;; ++pictures) {
-      PixelArea shadows;
-      if (!render(0, camera, &shadows)) return false;
-      const auto closer = cameras_.closer(camera, shadows);
-      if (!closer || pictures == kMostPictures) return true;
-      camera = *closer;
-      if (!g_scene->quiet && light_.settings.model == tok::LIGHT_DIRECTION) {
-        report(Severity::info, "ERR_SM_GEN_DIREC_PASS2", kCaller, light_.name);
-      }
-    }
-  }
-
   void tell_of_face(int face) const {
     if (g_scene->quiet) return;
     if (light_.settings.model == tok::LIGHT_POINT) {
@@ -67,7 +50,8 @@ class MapMaker {
     }
   }
 
-  bool render(int face, const Camera::Settings &camera, PixelArea *shadows = nullptr) {
+  bool render(int face, const Camera::Settings &camera) {
+    tell_of_face(face);
     PassRequest request;
     SceneOptions &options = request.options;
     options.render_level = tok::SHADOWMAP;
@@ -77,7 +61,7 @@ class MapMaker {
     if (settings_.culling_override != tok::DISABLED) options.culling = settings_.culling_override;
     request.camera = camera;
     request.camera->resolution_override_x = request.camera->resolution_override_y = size_;
-    request.shadow = {&map_, face, shadows};
+    request.shadow = {&map_, face};
     request.leaves_out = [](const Instance &instance) {
       return !instance.casts_shadows && !instance.shadowed;
     };

@@ -16,10 +16,6 @@ void render_shadow_maps();
 /// How far around a point a map of that many pixels is looked up.
 float shadow_radius(const ShadowMapSettings &settings, int width);
 
-/// The most that a bias may be, in parts of what a map's picture shows. It is made for scenes some
-/// ten units large; in smaller ones it would leave no shadow.
-inline constexpr float kMostBias = 1 / 32.0f;
-
 /// The shadow maps of a light, ready for the points that a view shows.
 class LightShadows {
  public:
@@ -31,9 +27,10 @@ class LightShadows {
   /// True when the light's shadows darken the ambient light too.
   bool dims_ambient() const { return dims_ambient_; }
 
-  /// How much of the light reaches points of eye space, 0 to 1, and how far the shadow there
-  /// darkens the ambient light. Only the wanted lanes have answers.
-  void find(const LaneVector &points, const Mask &wanted, Lanes &visible, Lanes &attenuation) const;
+  /// How much of the light reaches points of surfaces in eye space, 0 to 1, and how far the shadow
+  /// there darkens the ambient light. Only the wanted lanes have answers.
+  void find(const LaneVector &points, const LaneVector &normals, const Mask &wanted, Lanes &visible,
+            Lanes &attenuation) const;
 
  private:
   /// An image with the grid of samples that are taken around a point in it.
@@ -45,8 +42,9 @@ class LightShadows {
     float radius;
     int columns, rows;
     float column_width, row_height;
+    float pixel;  ///< its size in the scene; with perspective at the depth 1
+    QdVector normal_x, normal_y, normal_z;  ///< a normal's parts in the picture
     float bias = 0, bias_range = 0;
-    float bias_scale;  ///< its limit in parts of it; with perspective at the depth 1
   };
   struct Map {
     std::vector<Face> faces;
@@ -54,11 +52,12 @@ class LightShadows {
   };
   struct Answer;
   class Jitter;
+  class SurfacePlane;
 
   LANE_FUNCTION static Answer look_up(const Face &face, const LaneVector &points,
-                                      const Mask &wanted);
-  LANE_FUNCTION static Lanes lit_share(const Face &face, Lanes left, Lanes low, Lanes depth,
-                                       Lanes bias_scale, Jitter jitter);
+                                      const LaneVector &normals, const Mask &wanted);
+  LANE_FUNCTION static Lanes lit_share(const Face &face, Lanes x, Lanes y,
+                                       const SurfacePlane &plane, Jitter jitter);
 
   std::vector<Map> maps_;
   bool dims_ambient_ = false;

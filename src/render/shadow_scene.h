@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <cmath>
 #include <vector>
 
 #include "core/maths.h"
@@ -10,6 +11,10 @@ namespace qv {
 
 struct Primitive;
 struct Surface;
+
+inline float vector_length(const QdVector &v) {
+  return std::hypot(v.x, v.y, v.z);
+}
 
 /// Where light comes from: a place, or for parallel light the direction towards it.
 struct LightSource {
@@ -29,14 +34,14 @@ class ShadowScene {
   /// Gathers what is shown now.
   ShadowScene();
 
-  /// The boxes of what can throw shadows in a light. A ground with everything else before it throws
-  /// none, however large it is, nor does what lies on it, as deep as the bias.
-  std::vector<BoxCorners> casters(const LightSource &light, float bias) const;
+  /// The boxes of what can throw shadows in a light. A flat thing may be left out when each shadow
+  /// that it throws falls on another of them, as a ground's do.
+  std::vector<BoxCorners> casters(const LightSource &light) const;
   /// Those of everything, whether it throws shadows or catches them.
   const std::vector<BoxCorners> &boxes() const { return boxes_; }
 
  private:
-  /// A plate may be a ground. Its normal points to either side.
+  /// Something flat. Its normal points to either side.
   struct Plate {
     size_t box;
     QdVector normal;

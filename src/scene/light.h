@@ -27,6 +27,9 @@ struct ShadowMapSettings {
   float min_size = 2;
   int16_t min_samples = 3;
   int16_t flags = 0;  ///< 1 fix1, 2 fix2, 4 fix3
+
+  /// True when nobody has set a bias: then there is none. Others are lengths.
+  bool has_usual_bias() const { return bias0 == 0.3f && bias1 == 0.4f; }
 };
 
 struct ShadowMap {

@@ -12,19 +12,6 @@ namespace qv {
 
 struct ShadowMap;
 
-/// The part of a picture between these pixels, with both ends.
-struct PixelArea {
-  int left = INT_MAX, right = -1, low = INT_MAX, high = -1;
-
-  bool empty() const { return right < left; }
-  void include(int x, int y) {
-    left = std::min(left, x);
-    right = std::max(right, x);
-    low = std::min(low, y);
-    high = std::max(high, y);
-  }
-};
-
 /// One face of a shadow map. Only tiles of the image that hold a depth are kept. Rows count from 0
 /// at the bottom.
 class ShadowMapImage {
