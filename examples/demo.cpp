@@ -99,8 +99,6 @@ static void light_scene() {
   for (const char *light : {"sun", "lamp", "spot"}) {
     Qv_Light(light, qk_shadowmap, "default", qk_enabled, qk_on, CMDEND);
   }
-  // Things are small here: their shadows begin close behind them.
-  Qv_Option(qk_shadowmap, qk_bias0, at(0.05f), qk_bias1, at(0.1f), CMDEND);
 
   // A blue sky, pale at the horizon.
   Qv_Background(qk_colorscheme, qk_gradient, qk_color1, qk_rgb, at(QdColor{0.30f, 0.50f, 0.80f}),

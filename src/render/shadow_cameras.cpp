@@ -16,6 +16,9 @@ using Settings = Camera::Settings;
 /// Of the six faces, at the distance 1: a little more than 90 degrees, so that they overlap.
 constexpr float kFaceWindow = 2.0351181f;
 
+/// Of single pictures: wider ones would be too coarse in the middle.
+constexpr float kWidest = 2 * kFaceWindow;
+
 /// The matrix of what the light is attached to.
 QdMatrix carrier_matrix(const Light &light) {
   QdMatrix carrier = kIdentity;
@@ -163,8 +166,6 @@ bool ShadowCameras::frame(Settings &camera, std::span<const BoxCorners> boxes) c
 }
 
 std::optional<Settings> ShadowCameras::widest() const {
-  // Wider cones would be too coarse in the middle.
-  constexpr float kWidest = 2 * kFaceWindow;
   const float cone = cone_window();
   Settings camera = camera_;
   const bool fits = frame(camera, casters_);
@@ -179,7 +180,7 @@ std::optional<Settings> ShadowCameras::widest() const {
 /// The same camera, closer to the things that are small in its picture. None when that is not worth
 /// a picture.
 std::optional<Settings> ShadowCameras::closer(const Settings &camera) const {
-  constexpr float kSmall = 1 / 4.0f, kWorthwhile = 1 / 3.0f;  // of the picture
+  constexpr float kSmall = 1 / 16.0f, kWorthwhile = 1 / 2.0f;  // of the picture
   const View view = view_of(camera);
   std::vector<BoxCorners> small;
   for (const BoxCorners &box : casters_) {
@@ -191,6 +192,12 @@ std::optional<Settings> ShadowCameras::closer(const Settings &camera) const {
   }
   Settings fitted = camera;
   if (small.empty() || !frame(fitted, small)) return {};
+  if (!source_.parallel && !light_.settings.has_cone()) {
+    // Six pictures show no details. So the closer it comes to those, the fewer this one shows, and
+    // nothing loses a sharp shadow at once when something else moves a little.
+    const float least = camera.window_width * (camera.window_width / kWidest);
+    fitted.window_width = fitted.window_height = std::max(fitted.window_width, least);
+  }
   if (fitted.window_width > kWorthwhile * camera.window_width) return {};
   return fitted;
 }

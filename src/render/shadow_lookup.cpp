@@ -13,39 +13,34 @@ namespace {
 
 using Image = ShadowMapImage;
 
-LANE_FUNCTION Mask round_down(Lanes x) {
-  const Mask whole = to_integer(x);
-  return whole + (to_float(whole) > x);
-}
-LANE_FUNCTION Mask round_up(Lanes x) {
-  const Mask whole = to_integer(x);
-  return whole - (to_float(whole) < x);
+LANE_FUNCTION Mask clamped(Mask x, int most) {
+  x = x > 0 ? x : Mask{};
+  return x < most ? x : Mask{} + most;
 }
 
-/// Pixels of a map, with both ends.
-struct Window {
-  Mask left, right, low, high;
-};
-
-LANE_FUNCTION Mask clamped(Mask x, int low, int high) {
-  x = x > low ? x : Mask{} + low;
-  return x < high ? x : Mask{} + high;
-}
-
-LANE_FUNCTION int least(Mask x) {
+LANE_FUNCTION float least(Lanes x) {
   for (const int distance : {4, 2, 1}) {
-    const Mask other = __builtin_shuffle(x, kLaneNumbers ^ distance);
+    const Lanes other = __builtin_shuffle(x, kLaneNumbers ^ distance);
     x = x < other ? x : other;
   }
   return x[0];
 }
 
-/// What the depths in a part of an image lie between.
-LANE_FUNCTION Image::Range range_in(const Image &image, unsigned left, unsigned right, unsigned low,
-                                    unsigned high) {
+/// Places in a picture.
+struct Window {
+  float left, right, low, high;
+};
+
+/// What the depths of all pixels that a window touches lie between.
+LANE_FUNCTION Image::Range range_in(const Image &image, const Window &window) {
+  const auto block = [](float place, int first, int last) {
+    return std::clamp(static_cast<int>(place), first, last) / Image::kBlock;
+  };
+  const int right = block(window.right, image.min_x, image.max_x);
+  const int high = block(window.high, image.min_y, image.max_y);
   Image::Range all;
-  for (unsigned row = low / Image::kBlock; row <= high / Image::kBlock; ++row) {
-    for (unsigned column = left / Image::kBlock; column <= right / Image::kBlock; ++column) {
+  for (int row = block(window.low, image.min_y, image.max_y); row <= high; ++row) {
+    for (int column = block(window.left, image.min_x, image.max_x); column <= right; ++column) {
       const auto &[nearest, farthest] = image.range(column, row);
       all = {std::min(all.nearest, nearest), std::max(all.farthest, farthest)};
     }
@@ -194,7 +189,8 @@ class LightShadows::SurfacePlane {
   /// How far behind it the map may have kept its depth, which must be compared within so many
   /// pixels. What lies deeper is another surface.
   LANE_FUNCTION Lanes thickness(float pixels) const {
-    return (perspective_ ? depth_ : lanes(1)) * change(pixels) + 4 * pixels * pixel_;
+    return (perspective_ ? depth_ : lanes(1)) * change(pixels + Image::kBlock) +
+           4 * pixels * pixel_;
   }
 
  private:
@@ -220,9 +216,6 @@ Lanes LightShadows::lit_share(const Face &face, Lanes x, Lanes y, const SurfaceP
                               Jitter jitter) {
   const Image &image = *face.image;
   const Lanes left = x - face.radius, low = y - face.radius;
-  const auto is_in_picture = [&](const Mask &x, const Mask &y) {
-    return (x >= 0) & (x < image.width) & (y >= 0) & (y < image.height);
-  };
   const Lanes thickness = plane.thickness(face.radius + 1);
   Mask shadowed = {}, counted = {};
   for (int row = 0; row < face.rows; ++row) {
@@ -232,24 +225,24 @@ Lanes LightShadows::lit_share(const Face &face, Lanes x, Lanes y, const SurfaceP
       const Lanes up = (static_cast<float>(row) + 0.5f) + 0.5f * jitter.next();
       const Mask x_place = to_integer(left + across * face.column_width);
       const Mask y_place = to_integer(low + up * face.row_height);
-      const Mask px = clamped(x_place, image.min_x, image.max_x);
-      const Mask py = clamped(y_place, image.min_y, image.max_y);
-      const Mask is_known = (px == x_place) & (py == y_place);
-      const Lanes stored = is_known ? image.depths(px, py) : lanes(Image::kNoDepth);
-      const Lanes bias = face.bias + (0.5f * jitter.next() + 0.5f) * face.bias_range;
-      const Lanes depth = plane.depth_at(x_place, y_place);
-      shadowed -= stored + bias < depth;
-      counted -= is_in_picture(x_place, y_place) & (stored <= depth + thickness);
+      const Mask px = clamped(x_place, image.width - 1), py = clamped(y_place, image.height - 1);
+      const Mask is_in_picture = (px == x_place) & (py == y_place);
+      const Lanes stored = image.depths(px, py), depth = plane.depth_at(x_place, y_place);
+      Lanes bias = {};
+      if (face.bias > 0) bias = face.bias + (0.5f * jitter.next() + 0.5f) * face.bias_range;
+      shadowed -= is_in_picture & (stored + bias < depth);
+      counted -= is_in_picture & (stored <= depth + thickness);
     }
   }
-  const Mask centred = is_in_picture(to_integer(x), to_integer(y));
+  const Mask centred = (x >= 0) & (x < static_cast<float>(image.width)) & (y >= 0) &
+                       (y < static_cast<float>(image.height));
   const Mask samples = centred & (counted > 0) ? counted : Mask{} + face.rows * face.columns;
   return 1 - to_float(shadowed) / to_float(samples);
 }
 
 LightShadows::Answer LightShadows::look_up(const Face &face, const LaneVector &points,
                                            const LaneVector &normals, const Mask &wanted) {
-  constexpr int kNeighbours = 64;  // pixels between points that are tested together
+  constexpr float kNeighbours = 64;  // pixels between points that are tested together
   const Image &image = *face.image;
   const auto through = [&](int column) {
     const auto &m = face.to_pixels.m;
@@ -257,36 +250,32 @@ LightShadows::Answer LightShadows::look_up(const Face &face, const LaneVector &p
            m[3][column];
   };
   const Lanes depth = through(3);
-  Answer answer = {lanes(1), Mask{}, Mask{}, Mask{}};
   const Mask before = image.perspective ? wanted & (depth > 0) : wanted;
-  if (!any(before)) return answer;
-
   const Lanes scale = image.perspective ? 1 / at_least(depth, 1e-20f) : lanes(1);
-  Lanes x = through(0) * scale, y = through(1) * scale;
+  const Lanes x = through(0) * scale, y = through(1) * scale;
   const float r = face.radius;
   const auto lies_within = [&](Lanes place, float margin, int first, int end) {
     return (place - margin >= static_cast<float>(first)) &
            (place + margin <= static_cast<float>(end));
   };
+  Answer answer = {lanes(1), Mask{}, Mask{}, Mask{}};
   answer.covered = before & lies_within(x, r, 0, image.width) & lies_within(y, r, 0, image.height);
   const Mask known = before & (depth > image.min_depth) &
-                     lies_within(x, -r - 1, image.min_x, image.max_x + 1) &
-                     lies_within(y, -r - 1, image.min_y, image.max_y + 1);
+                     lies_within(x, -r, image.min_x, image.max_x + 1) &
+                     lies_within(y, -r, image.min_y, image.max_y + 1);
   if (!any(known)) return answer;
-  // The others may lie too far away for whole numbers.
-  x = known ? x : Lanes{};
-  y = known ? y : Lanes{};
-  const Window wide = {round_down(x - r), round_up(x + r), round_down(y - r), round_up(y + r)};
-  const Window window = {
-      clamped(wide.left, image.min_x, image.max_x), clamped(wide.right, image.min_x, image.max_x),
-      clamped(wide.low, image.min_y, image.max_y), clamped(wide.high, image.min_y, image.max_y)};
-  const Mask cut = (window.left != wide.left) | (window.right != wide.right) |
-                   (window.low != wide.low) | (window.high != wide.high) | ~answer.covered;
-  answer.partly = known & cut;
-  answer.inside = known & ~cut;
+  answer.inside = known & answer.covered & lies_within(x, r, image.min_x, image.max_x + 1) &
+                  lies_within(y, r, image.min_y, image.max_y + 1);
+  answer.partly = known & ~answer.inside;
+
+  // Most points lie before or behind all depths around them. Mostly they are neighbours.
+  const auto end = [&](Lanes place) { return least(known ? place : lanes(FLT_MAX)); };
+  const Window all = {end(x) - r, r - end(-x), end(y) - r, r - end(-y)};
+  const bool are_near = all.right - all.left + all.high - all.low < kNeighbours;
+  const Image::Range around = are_near ? range_in(image, all) : Image::Range{};
+  if (are_near && around.nearest >= Image::kNoDepth) return answer;
 
   const SurfacePlane plane(face, normals, x, y, depth);
-  // Most points lie before or behind all depths around them. Mostly they are neighbours.
   const Lanes nearest = plane.nearest(r + 1), farthest = plane.farthest(r + 1);
   Mask open = known;
   const auto decide = [&](const Mask &which, const Image::Range &around) {
@@ -295,17 +284,12 @@ LightShadows::Answer LightShadows::look_up(const Face &face, const LaneVector &p
     answer.visible = dark ? Lanes{} : answer.visible;
     open &= ~(dark | (which & (around.nearest + face.bias >= farthest)));
   };
-  const Window all = {known ? window.left : Mask{} + image.max_x, known ? window.right : Mask{},
-                      known ? window.low : Mask{} + image.max_y, known ? window.high : Mask{}};
-  const int left_most = least(all.left), right_most = -least(-all.right);
-  const int lowest = least(all.low), highest = -least(-all.high);
-  if (right_most - left_most + highest - lowest < kNeighbours) {
-    decide(known, range_in(image, left_most, right_most, lowest, highest));
+  if (are_near) {
+    decide(known, around);
   } else {
     for (int i = 0; i < kLanes; ++i) {
       if (!known[i]) continue;
-      decide(kLaneNumbers == i,
-             range_in(image, window.left[i], window.right[i], window.low[i], window.high[i]));
+      decide(kLaneNumbers == i, range_in(image, {x[i] - r, x[i] + r, y[i] - r, y[i] + r}));
     }
   }
   if (!any(open)) return answer;
