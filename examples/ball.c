@@ -3,7 +3,7 @@
 
 int main(void) {
   const QdFloat radius = 3, window[] = {8, 6};
-  const QdInt meridians = 48, parallels = 32, resolution[] = {640, 480};
+  const QdInt half_turn = 32, resolution[] = {640, 480};
   const QdVector sunwards = {-1, 2, 2};
 
   Qv_Initialize(NULL, NULL);
@@ -11,8 +11,8 @@ int main(void) {
             qk_overwrites, qk_enabled, qk_off, CMDEND);
 
   Qv_Object_Define("ball", CMDEND);
-  Qv_Primitive(qk_sphere, qk_radius, &radius, CMDSEP, qk_usubdiv, &meridians, CMDSEP, qk_vsubdiv,
-               &parallels, CMDEND);
+  Qv_Primitive(qk_sphere, qk_radius, &radius, CMDSEP, qk_usubdiv, &half_turn, CMDSEP, qk_vsubdiv,
+               &half_turn, CMDEND);
   Qv_Object_End(CMDEND);
   Qv_Add_Instance(qk_instance, "my ball", qk_object, "ball", CMDEND);
   Qv_Attach(qk_instance, "my ball", qk_instance, "world", CMDEND);

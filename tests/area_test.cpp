@@ -1,5 +1,8 @@
 // An area of a picture has the pixels of the whole one, whatever these show.
+#include "image/resolution.h"
 #include "screen.h"
+
+using namespace qv;
 
 namespace {
 
@@ -70,6 +73,29 @@ TEST_F(AreaTest, HasThePixelsOfTheWholePicture) {
       expect_same_pixels(whole, 0, 0, 31, 70);
       expect_same_pixels(whole, 41, 33, 7, 1);
       expect_same_pixels(whole, 96, 69, 1, 1);
+    }
+  }
+}
+
+TEST_F(AreaTest, AreasSideBySideMakeTheWholePicture) {
+  SceneOptions options;
+  for (const int size : {30, 97, 641, 645, 4095, 32767}) {
+    options.resolution_x = options.resolution_y = size;
+    for (const int parts : {1, 2, 3, 7, 10, 30}) {
+      const float step = 1.0f / parts;
+      int next_left = 0, next_bottom = 0;
+      for (int i = 0; i < parts; ++i) {
+        // An edge that two areas share may differ in its last digit.
+        const Viewport area = {i * step, float(i) / parts, std::min(i * step + step, 1.0f),
+                               float(i + 1) / parts};
+        const ImageSize image = SizeRules(options, {}, area).decide();
+        EXPECT_EQ(image.left, next_left) << i << " of " << parts << " in " << size;
+        EXPECT_EQ(image.bottom, next_bottom) << i << " of " << parts << " in " << size;
+        next_left = image.left + image.width;
+        next_bottom = image.bottom + image.height;
+      }
+      EXPECT_EQ(next_left, size);
+      EXPECT_EQ(next_bottom, size);
     }
   }
 }

@@ -6,12 +6,20 @@ prefix=$(mktemp -d)
 trap 'rm -rf "$prefix"' EXIT
 cmake --install "$1" --prefix "$prefix" >/dev/null
 lib=$(dirname "$(find "$prefix" -name libquivex.so)")
+doc=$prefix/share/doc/quivex
+
+# What the pages link is there.
+for page in "$doc"/*/*.md; do
+  grep -oE '\]\([^)#]+' "$page" | cut -c3- | while read -r link; do
+    [ -e "${page%/*}/$link" ] || { echo "$page: there is no $link"; exit 1; }
+  done
+done
 
 cd "$prefix"
 
 # One by way of pkg-config, one by way of CMake.
 flags=$(PKG_CONFIG_PATH="$lib/pkgconfig" pkg-config --cflags --libs quivex)
-cc -Wall -Werror "$2/examples/ball.c" $flags -Wl,-rpath,"$lib" -o "$prefix/ball"
+cc -Wall -Werror "$doc/examples/ball.c" $flags -Wl,-rpath,"$lib" -o "$prefix/ball"
 mkdir "$prefix/host"
 cat >"$prefix/host/CMakeLists.txt" <<END
 cmake_minimum_required(VERSION 3.25)

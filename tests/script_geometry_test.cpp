@@ -172,6 +172,33 @@ TEST_F(ScriptGeometryTest, TransformsAndSurfacesApplyToWhatFollows) {
   EXPECT_FALSE(whole->primitives[1]->matrix);
 }
 
+TEST_F(ScriptGeometryTest, ADefinitionOfAStringReadsFiles) {
+  std::ofstream(path("inner.scr")) << "disc();";
+  std::ofstream(path("part.scr")) << "sphere();\nread \"inner.scr\"; cone();";
+  std::ofstream(path("bad.scr")) << "sphere();\nsphere(?); cone();\n";
+  std::ofstream(path("open.scr")) << "define object o {\nsphere();\n";
+  struct Case {
+    const char *commands;
+    int primitives;  ///< of the object, 0 when there is none
+    int status;
+    const char *reports;
+  };
+  for (const Case &c : {
+           Case{"define object o { read part.scr; }", 3, QV_SCRIPT_DONE, ""},
+           {"define object o {\nbox(); read part.scr;\nread part.scr; box();\n}\n;", 8,
+            QV_SCRIPT_DONE, ""},
+           {"define object o { read bad.scr; box(); }", 0, QV_SCRIPT_ERRORS, "ERR_DEL_UNC_OBJ"},
+           {"define object o { read part.scr;", 0, QV_SCRIPT_DONE, "ERR_DEL_UNC_OBJ"},
+           {"read open.scr; !x = 1;", 0, QV_SCRIPT_ERRORS, "LEX_CURLY1 ERR_DEL_UNC_OBJ"},
+       }) {
+    EXPECT_EQ(Qv_Script_Command(qk_execute, c.commands, CMDEND) & 0xff, c.status) << c.commands;
+    EXPECT_EQ(reports(), c.reports) << c.commands;
+    const Object *object = g_scene->objects.find("o");
+    EXPECT_EQ(object ? int(object->primitives.size()) : 0, c.primitives) << c.commands;
+    if (object) Qv_Remove(qk_object, "o", CMDEND);
+  }
+}
+
 TEST_F(ScriptGeometryTest, BodiesOfAContour) {
   const auto &shapes = define(
       "revolve(centered = on, pathsubdiv = 5, angle = 180,"

@@ -30,8 +30,9 @@ TEST_F(ScriptInputTest, ABodyIsSkippedToItsOwnBrace) {
     ScriptPosition position;
     ScriptInput input(position, [](std::string_view) {});
     ASSERT_TRUE(input.open_file("outer"));
+    input.begin_command();
     ASSERT_TRUE(input.open_file("inner"));
-    input.skip_body(c.rejected, 1);
+    input.skip_body(c.rejected);
     input.end_command();
     EXPECT_EQ(reports(), c.line ? "" : "LEX_CURLY1");
     if (c.line != 0) {

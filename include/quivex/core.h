@@ -159,10 +159,12 @@ QUIVEX_API QdFloat Qv_Compute_Power(QdFloat x, QdShort n);
 QUIVEX_API void Qv_Matrix_Identity(QdMatrix *m);
 QUIVEX_API void Qv_Matrix_Display(const QdMatrix *m, QdShort indent);
 QUIVEX_API void Qv_Matrix_Copy(const QdMatrix *source, QdMatrix *destination);
+/* The angle is in radians. */
 QUIVEX_API void Qv_Matrix_Create_Axis_Rotation(QdFloat angle, const QdVector *axis, QdMatrix *out);
 QUIVEX_API QdFloat Qv_Matrix_Adjoint(const QdMatrix *m, QdMatrix *adjoint);
 QUIVEX_API QdInt Qv_Matrix_Invert(const QdMatrix *m, QdMatrix *inverse);
 QUIVEX_API void Qv_Matrix_Transpose(const QdMatrix *m, QdMatrix *out);
+/* The rotation is in degrees, about x, then y, then z. */
 QUIVEX_API void Qv_Matrix_Decompose(const QdMatrix *m, QdVector *scale, QdVector *shear,
                                     QdVector *rotation, QdVector *translation);
 /* order other than 0: a then b; order 0: b then a. */

@@ -1,5 +1,6 @@
 /* Quivex: a 3D rendering library. This is the one header that a host includes;
- * docs/host-commands.md tells how its commands are called. */
+ * docs/host-commands.md tells how its commands are called. An installation has docs/ and examples/
+ * in share/doc/quivex. */
 #ifndef QUIVEX_H
 #define QUIVEX_H
 

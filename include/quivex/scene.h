@@ -58,9 +58,8 @@ QUIVEX_API void Qv_Instance(const char *name, ...);
 QUIVEX_API void Qv_Inquire_Object(const char *name, ...);
 QUIVEX_API void Qv_Inquire_Instance(const char *name, ...);
 
-QUIVEX_API void Qv_Enumerate(QdInt *count, const char *pattern, QdShort ignore_case,
-                             intptr_t user1, intptr_t user2, QvEnumerateCallback callback,
-                             QdToken kind, ...);
+QUIVEX_API void Qv_Enumerate(QdInt *count, const char *pattern, QdShort ignore_case, intptr_t user1,
+                             intptr_t user2, QvEnumerateCallback callback, QdToken kind, ...);
 QUIVEX_API void Qv_Handle_Name_Exists(const char *name, QdInt *exists, QdToken kind, ...);
 QUIVEX_API void Qv_Colorname_Add(const char *name, QdToken model, const void *colour, ...);
 QUIVEX_API void Qv_Inquire_Colorname(const char *name, QdColor *colour, ...);
@@ -82,7 +81,8 @@ QUIVEX_API void Qv_Walk_Tree(QdInt *count, intptr_t user1, intptr_t user2,
                              QvWalkTreeCallback callback, ...);
 QUIVEX_API void Qv_Compute_Worldspace_Extents(QdVector *minimum, QdVector *maximum, ...);
 
-/* Data of the host's own, stored with the scene: `count` values of a type short, long, float ...
+/* Data of the host's own, stored with the scene: `count` values of the type 1 char, 2 QdShort,
+ * 3 QdInt, 4 QdFloat, 5 QdColor, 6 QdVector or 7 QdMatrix. With `save`, scene files keep them.
  * Answers 1 for success. */
 QUIVEX_API QdInt Qv_User_Data_Set(const char *name, QdShort save, QdInt count, QdShort type,
                                   const void *data);

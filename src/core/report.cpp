@@ -72,6 +72,7 @@ std::string script_position(const ScriptPosition &script) {
 /// Counts an error or a warning; true when a script has made as many as it may.
 bool too_many_script_errors(ScriptPosition &script) {
   if (script.open_files == 0) {
+    if (script.error_count > 0) script.errors_cleared = true;
     script.error_count = 0;
     return false;
   }

@@ -23,8 +23,9 @@ struct ScriptPosition {
   int open_files = 0;
   std::string file_name;  ///< of the innermost open script file
   int32_t line = 0;
-  bool parsing = false;  ///< a command is being parsed
-  int16_t error_count = 0;
+  bool parsing = false;     ///< a command is being parsed
+  int16_t error_count = 0;  ///< an error outside of all files clears it
+  bool errors_cleared = false;
   int16_t max_errors = 100;
 };
 

@@ -27,6 +27,14 @@ const Camera::Settings &active_camera() {
 
 }  // namespace
 
+Viewport ImageSize::area(int margin) const {
+  const auto share = [&](int pixels, int whole) {
+    return static_cast<float>(pixels - margin) / static_cast<float>(whole);
+  };
+  return {share(left, whole_width()), share(bottom, whole_height()),
+          1 - share(right, whole_width()), 1 - share(top, whole_height())};
+}
+
 SizeWish wish_of(const QvOutputDriver &driver) {
   return {driver.x_resolution, driver.y_resolution, driver.pixel_aspect};
 }
@@ -83,15 +91,23 @@ SizeRules::Size SizeRules::fit_form(Size output, ImageSize &image) const {
   }
 }
 
-/// Leaves the area's pixels, at least one in each direction.
+/// Leaves the area's pixels, at least one in each direction. Each edge goes to the nearest border
+/// between pixels, so that areas side by side leave no gap and do not overlap.
 void SizeRules::cut_area(ImageSize &image) const {
   const auto cut = [](float from, float to, int &length, int &before, int &behind) {
     const auto whole = static_cast<float>(length);
-    const int left = std::clamp(static_cast<int>(std::lround((to - from) * whole)), 1, length);
-    const float first = (from + to) / 2 * whole - static_cast<float>(left) / 2;
-    before = std::clamp(static_cast<int>(std::lround(first)), 0, length - left);
-    behind = length - left - before;
-    length = left;
+    // One in the middle of a pixel goes down, also when the two areas give it not quite alike.
+    const auto border = [&](float edge) {
+      return static_cast<int>(std::ceil(edge * whole - 0.51f));
+    };
+    int first = border(from), end = border(to);
+    if (end <= first) {
+      first = std::min(static_cast<int>((from + to) / 2 * whole), length - 1);
+      end = first + 1;
+    }
+    before = first;
+    behind = length - end;
+    length = end - first;
   };
   cut(area_->left, area_->right, image.width, image.left, image.right);
   cut(area_->bottom, area_->top, image.frame_height, image.bottom, image.top);

@@ -19,6 +19,8 @@ struct ImageSize {
   int whole_width() const { return left + width + right; }
   int whole_height() const { return bottom + frame_height + top; }
   bool is_area() const { return left || bottom || right || top; }
+  /// Where the area lies in the larger picture, with some pixels around it.
+  Viewport area(int margin = 0) const;
 };
 
 /// What a device would like. Values below 1 are no wish.

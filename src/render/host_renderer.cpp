@@ -38,7 +38,7 @@ void HostRenderer::describe_view() {
 void HostRenderer::describe_area() {
   PlacedCamera camera = pass_.camera;
   Camera::Settings &settings = camera.settings;
-  const auto &[left, bottom, right, top] = window_part(settings, pass_.size, *pass_.request.area);
+  const auto &[left, bottom, right, top] = window_part(settings, pass_.size, pass_.size.area());
   request_.form_scale_x = (right - left) / settings.window_width;
   request_.form_scale_y = (top - bottom) / settings.window_height;
   CameraJitter &jitter = require_jitter(settings);

@@ -127,14 +127,7 @@ void RenderPass::set_up_view() {
 /// With some pixels around, for the filters reach across its border.
 void RenderPass::look_at_area() {
   constexpr int kMargin = 3;
-  const auto share = [](int pixels, int whole) {
-    return static_cast<float>(pixels) / static_cast<float>(whole);
-  };
-  const int width = size.whole_width(), height = size.whole_height();
-  const Viewport area = {share(size.left - kMargin, width), share(size.bottom - kMargin, height),
-                         1 - share(size.right - kMargin, width),
-                         1 - share(size.top - kMargin, height)};
-  volume.look_at(window_part(camera.settings, size, area), false);
+  volume.look_at(window_part(camera.settings, size, size.area(kMargin)), false);
 }
 
 // --- the end -------------------------------------------------------------------------------------

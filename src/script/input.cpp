@@ -166,25 +166,25 @@ void ScriptInput::skip_command(int rejected) {
     return;
   }
   if (rejected == ';' || file_ended_) return;
-  if (rejected == '{') return skip_body(0, open_files());
+  if (rejected == '{') return skip_body(0);
   while (at_ != end_) {
     const char c = *at_++;
     if (c == '\n') ++position_.line;
     if (c == ';') return;
-    if (c == '{') return skip_body(0, open_files());
+    if (c == '{') return skip_body(0);
   }
 }
 
-void ScriptInput::skip_body(int rejected, int level) {
-  if (open_files() == 0) {
-    at_ = end_;
-    return;
-  }
+void ScriptInput::skip_body(int rejected) {
   const int32_t first_line = line();
   int depth = 1 + (rejected == '{') - (rejected == '}');
   while (depth > 0) {
+    if (open_files() == 0) {
+      at_ = end_;
+      return;
+    }
     if (at_ == end_) {
-      if (open_files() <= std::max(level, 1)) {
+      if (open_files() <= command_level_) {
         report(Severity::error, "LEX_CURLY1", running_command(), first_line);
         return;
       }

@@ -28,13 +28,14 @@ class ScriptInput {
   int open_files() const { return position_.open_files; }
   int32_t line() const { return position_.line; }
 
+  void begin_command() { command_level_ = open_files(); }
   /// What the last command has left on its line, and a file that has ended, are done with.
   void end_command();
 
   /// Skips what is left of a bad command after the token that was not expected.
   void skip_command(int rejected);
-  /// The same inside a braced body that was opened in the file of that level.
-  void skip_body(int rejected, int level);
+  /// The same inside the braced body of the command.
+  void skip_body(int rejected);
   void skip_comment_block();
 
  private:
@@ -59,6 +60,7 @@ class ScriptInput {
   ScriptPosition &position_;
   const std::function<void(std::string_view)> echo_;
   std::array<Source, kMaxFiles + 1> sources_;  ///< the first is the command string
+  int command_level_ = 0;                      ///< the source in which the command began
 
   // Of the innermost source. Its text ends in a 0, so that looking one character ahead is safe.
   const char *at_ = nullptr, *end_ = nullptr;

@@ -80,18 +80,18 @@ bool Interpreter::read_file(const std::string &name) {
 }
 
 QdInt Interpreter::run(bool of_file) {
-  scene_.script.error_count = 0;
+  ScriptPosition &position = scene_.script;
+  position.error_count = 0;
+  position.errors_cleared = false;
   listing_ = true;
   prompt_length_ = 0;
   end_status_ = 0;
-  bool had_errors = false;  // a report from outside the files clears the count
   const Run under_way(*this);
   for (;;) {
     if (listing_) print_prompt();
     const int level = input_.open_files();
     const int result = parse_command();
     input_.end_command();
-    if (scene_.script.error_count > 0) had_errors = true;
     // A file that has ended has prompted with lines of its own.
     if (input_.open_files() < level) last_prompted_line_ = input_.line() - 1;
     if (!in_file()) listing_ = true;
@@ -101,11 +101,11 @@ QdInt Interpreter::run(bool of_file) {
   }
   if (listing_) print_prompt();
   if (end_status_ != 0) return end_status_;
-  return had_errors ? QV_SCRIPT_ERRORS : QV_SCRIPT_DONE;
+  return position.error_count > 0 || position.errors_cleared ? QV_SCRIPT_ERRORS : QV_SCRIPT_DONE;
 }
 
 int Interpreter::parse_command() {
-  first_level_ = input_.open_files();
+  input_.begin_command();
   draft_.reset();  // of a command that the host has left by a jump
   scanner_.forget_texts();
   const ScopedFlag mark(scene_, scene_.script.parsing);
@@ -162,7 +162,7 @@ void Interpreter::syntax_error(const std::string &message) {
     call_error_handler(Severity::error, "", ("Was not expecting: " + token + "\n").c_str());
   }
   if (scene_.defining_object) {
-    input_.skip_body(scanner_.last_token(), first_level_);
+    input_.skip_body(scanner_.last_token());
   } else {
     input_.skip_command(scanner_.last_token());
   }

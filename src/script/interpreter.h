@@ -112,7 +112,6 @@ class Interpreter : public Abortable {
   uint16_t prompt_length_ = 0;
   int32_t last_prompted_line_ = 0;
   QdInt end_status_ = 0;
-  int first_level_ = 0;  ///< where the command being parsed began
 };
 
 /// The host's callback has asked for the end of the run.

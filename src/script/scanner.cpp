@@ -126,8 +126,9 @@ int Scanner::scan(Value &value) {
           input_.file_ended_ = true;
           return kEndOfFile;
         }
-        // A command that the outermost file leaves open ends with it.
-        if (input_.open_files() == 1) return 0;
+        // A command that the outermost file leaves open ends with it; one of a string, which has
+        // read that file, goes on.
+        if (input_.open_files() == 1 && input_.command_level_ > 0) return 0;
         input_.close_file();
         break;
       default:
