@@ -65,6 +65,10 @@ inline float vector_normalize_length(QdVector &v) {
   return static_cast<float>(length);
 }
 
+inline float vector_length(const QdVector &v) {
+  return std::hypot(v.x, v.y, v.z);
+}
+
 /// The unit vector from b towards a; (1, 0, 0) and a negative result when they coincide.
 float vector_direction_distance(const QdVector &a, const QdVector &b, QdVector &out);
 

@@ -215,7 +215,7 @@ void RibExporter::write_light(const Light &light, int number) {
   print_parameter("intensity", settings.intensity);
   if (settings.model == tok::LIGHT_DIRECTION) {
     const QdVector &from = settings.shine_from;
-    print_list("from", facts.direction * -std::hypot(from.x, from.y, from.z));
+    print_list("from", facts.direction * -vector_length(from));
     print_list("to", "0 0 0");
   } else if (settings.model != tok::AMBIENT_COMP) {
     print_list("from", facts.position);

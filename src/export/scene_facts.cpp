@@ -9,7 +9,7 @@ namespace qv {
 namespace {
 
 QdVector unit(const QdVector &v) {
-  const float length = std::hypot(v.x, v.y, v.z);
+  const float length = vector_length(v);
   return length > 0 ? v * (1 / length) : QdVector{0, -1, 0};
 }
 

@@ -22,7 +22,7 @@ std::optional<PickRay::Local> PickRay::into(const QdMatrix &to_world) const {
   if (!matrix_invert(to_world, inverse)) return std::nullopt;
   Local local = {transform_position(origin, inverse),
                  xyz(transform_point({direction.x, direction.y, direction.z, 0}, inverse)), 1};
-  local.scale = std::hypot(local.direction.x, local.direction.y, local.direction.z);
+  local.scale = vector_length(local.direction);
   if (!(local.scale > 0) || !std::isfinite(local.scale)) return std::nullopt;
   local.direction = local.direction * (1 / local.scale);
   return local;

@@ -5,7 +5,6 @@
 
 #include "core/jitter.h"
 #include "render/shadow_map.h"
-#include "render/shadow_scene.h"
 #include "scene/scene.h"
 
 namespace qv {

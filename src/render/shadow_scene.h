@@ -2,7 +2,6 @@
 #pragma once
 
 #include <array>
-#include <cmath>
 #include <vector>
 
 #include "core/maths.h"
@@ -11,10 +10,6 @@ namespace qv {
 
 struct Primitive;
 struct Surface;
-
-inline float vector_length(const QdVector &v) {
-  return std::hypot(v.x, v.y, v.z);
-}
 
 /// Where light comes from: a place, or for parallel light the direction towards it.
 struct LightSource {
