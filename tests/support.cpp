@@ -6,6 +6,8 @@
 #include <iterator>
 #include <map>
 
+#include "scene/scene.h"
+
 namespace {
 
 std::vector<Reported> g_reports;
@@ -13,6 +15,20 @@ std::vector<Reported> g_reports;
 void collect(const QvErrorReport *report) {
   g_reports.push_back({report->severity, report->label ? report->label : "", report->message});
   if (report->severity == 5) throw FatalReport{g_reports.back().label};
+}
+
+/// Who uses the surfaces, textures and colour maps of the scene.
+std::vector<std::string> counts() {
+  std::vector<std::string> counts;
+  const auto add = [&](const auto &entities) {
+    for (const auto &entity : entities) {
+      counts.push_back(entity.name + ' ' + std::to_string(entity.users));
+    }
+  };
+  add(qv::g_scene->surfaces);
+  add(qv::g_scene->textures);
+  add(qv::g_scene->colour_maps);
+  return counts;
 }
 
 }  // namespace
@@ -30,6 +46,9 @@ LibraryTest::LibraryTest() {
 }
 
 LibraryTest::~LibraryTest() {
+  const std::vector<std::string> counted = counts();
+  qv::count_users(*qv::g_scene);
+  EXPECT_EQ(counted, counts()) << "some references are not known to count_users()";
   Qv_Reset();
   std::filesystem::remove_all(folder_);
 }

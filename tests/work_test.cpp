@@ -11,6 +11,19 @@ namespace {
 
 std::jmp_buf g_way_out;
 bool g_leaves, g_removes;
+int g_moments;  ///< until a callback is left; 0 or less: none is
+int g_deleted;
+
+void pass_moment() {
+  if (g_moments > 0 && --g_moments == 0) std::longjmp(g_way_out, 1);
+}
+
+/// True when a callback has left the command.
+[[gnu::noinline]] bool is_left(const std::function<void()> &command) {
+  if (setjmp(g_way_out) != 0) return true;
+  command();
+  return false;
+}
 
 void generate(QvUdpRequest *request) {
   static constexpr QdVector kCorners[] = {{-1, -1, 0}, {1, -1, 0}, {0, 1, 0}};
@@ -19,6 +32,8 @@ void generate(QvUdpRequest *request) {
     Qv_Remove(qk_object, "mine", CMDEND);
     Qv_Script_Command(qk_execute, "remove (instance = i); remove (object = mine);", CMDEND);
   }
+  if (request->code == QV_UDP_DELETE) ++g_deleted;
+  pass_moment();
   switch (request->code) {
     case QV_UDP_INIT:
       polygon = 0;
@@ -42,6 +57,7 @@ class WorkTest : public LibraryTest {
  protected:
   WorkTest() {
     g_leaves = g_removes = false;
+    g_moments = g_deleted = 0;
     const QdInt word = 0;
     Qv_Object_Define("mine", CMDEND);
     Qv_Primitive(qk_userdefined, generate, &word, &word, CMDEND);
@@ -105,6 +121,88 @@ TEST_F(WorkTest, AJumpOutOfACallbackEndsItsCommand) {
   }
 }
 #endif
+
+TEST_F(WorkTest, ACommandThatIsLeftHoldsNothing) {
+  Qv_Script_Command(qk_execute,
+                    "texture veins (procedural, name = marble);"
+                    "surface stone (texturelayer a (texturelink = veins));"
+                    "define object ball { surface = stone; sphere (radius = 1); }"
+                    "add instance (ball, ball); attach (childinstance = ball);"
+                    "light lamp (model = spot, shadowmap default (enabled = on));"
+                    "option (resolution = (8, 8), confirm (shadowmaps = off));"
+                    "background (surface = stone);",
+                    CMDEND);
+  static std::string file;
+  file = path("scene");
+  const auto count = [] {
+    QdInt users = -1;
+    Qv_Inquire_Surface("stone", qk_referencecount, &users, CMDEND);
+    return users;
+  };
+  const QdInt users = count();
+  EXPECT_EQ(reports(), "");
+  Qv_Set_Error_Handler([](const QvErrorReport *) { pass_moment(); });
+  Qv_Set_User_Interrupt_Handler([](QvUserInterruptInfo *, QdInt *answer) {
+    *answer = 0;
+    pass_moment();
+  });
+
+  const std::function<void()> commands[] = {
+      [] { Qv_Render(CMDEND); },
+      [] {
+        const char *names[] = {"filename", nullptr};
+        const void *values[] = {file.c_str()};
+        QdInt status;
+        Qv_Export(&status, qk_wavefront, qk_params, names, values, CMDEND);
+      },
+      [] {
+        QdInt status;
+        Qv_BDF_Write(file.c_str(), &status, CMDEND);
+      },
+      [] {
+        Qv_Script_Command(qk_execute, "surface stone (texturelayer b (texturelink = no));", CMDEND);
+      },
+  };
+  for (const auto &command : commands) {
+    int moment = 1;
+    for (; g_moments = moment, is_left(command); ++moment) ASSERT_EQ(count(), users) << moment;
+    EXPECT_GT(moment, 1);
+    g_moments = 0;
+  }
+  install_test_handler();
+  Qv_Render(CMDEND);
+  Qv_Script_Command(qk_execute, "background (colour = (0, 0, 0)); remove (object = ball);", CMDEND);
+  reports();
+  Qv_Remove(qk_surface, "stone", CMDEND);
+  EXPECT_EQ(reports(), "");
+}
+
+TEST_F(WorkTest, AnEmptiedSceneIsWholeBeforeItsPrimitivesGo) {
+  width();
+  g_moments = 1;
+  EXPECT_TRUE(is_left([] { Qv_Flush(qk_structures, CMDEND); }));
+  Qv_Render(CMDEND);
+  EXPECT_EQ(reports(), "");
+  EXPECT_EQ(g_deleted, 1);
+}
+
+// What the picture is made with goes only after it.
+TEST_F(WorkTest, AFatalReportCanEmptyTheScene) {
+  Qv_Script_Command(qk_execute, "surface air (colour = (0, 0, 1)); background (surface = air);",
+                    CMDEND);
+  EXPECT_EQ(reports(), "");
+  Qv_Set_Error_Handler([](const QvErrorReport *report) {
+    if (report->severity != 5) return;
+    Qv_Flush(qk_structures, CMDEND);
+    throw FatalReport{report->label};
+  });
+  Qv_Set_User_Interrupt_Handler([](QvUserInterruptInfo *, QdInt *answer) { *answer = 1; });
+  EXPECT_THROW(Qv_Render(CMDEND), FatalReport);
+  install_test_handler();
+  Qv_Reset_User_Interrupt_Handler();
+  Qv_Render(CMDEND);
+  EXPECT_EQ(reports(), "");
+}
 
 TEST_F(WorkTest, WhatACommandWorksWithStays) {
   g_removes = true;

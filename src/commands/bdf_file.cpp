@@ -87,7 +87,7 @@ bool is_selected(const BlockKind &kind, uint32_t select_mask) {
 }
 
 /// The file being written, which goes unless it is finished. Hosts have a part in it with
-/// primitives of their own, and may jump out of those: it must not live on the stack.
+/// primitives of their own.
 class SceneFile : public Abortable {
  public:
   SceneFile(File file, std::string path)
@@ -279,7 +279,7 @@ bool write_scene_file(const char *name, uint32_t select_mask, const BdfSelection
     return false;
   }
   const FileNames names;
-  const auto scene_file = std::make_unique<SceneFile>(std::move(file), path);
+  const Kept scene_file(std::make_unique<SceneFile>(std::move(file), path));
   write_scene(scene_file->writer, select_mask, selection);
   if (scene_file->finish()) return true;
   report(Severity::error, "ERR_BDF_WRITE", kCaller, path);

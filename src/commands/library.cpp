@@ -41,6 +41,7 @@ void Qv_Reset() {
   // The environment goes last: deleting scenes may report, which needs the message files.
   remove_all_scenes();
   ensure_scene();
+  make_last_calls();
   free_environment_list();
   g_initialised = g_initialising = false;
 }

@@ -185,7 +185,9 @@ File open_file(std::string_view name, const char *mode, bool confirm, const char
                     confirm, path_variable);
   if (!search.run(name) && reads) search.run_ignoring_case(name);
   if (found_path) *found_path = search.path();
-  return search.take_file();
+  File file = search.take_file();
+  if (file && reads) keep(file.get(), [](void *left) { std::fclose(static_cast<FILE *>(left)); });
+  return file;
 }
 
 bool close_written_file(File file) {
@@ -289,6 +291,7 @@ void *Qv_Search_And_Open_File(const char *name, const char *mode, QdShort confir
   std::string path;
   File file = open_file(text_of(name), mode, confirm, path_variable, &path);
   if (found_path) copy_path(path, found_path);
+  release(file.get());
   return file.release();
 }
 

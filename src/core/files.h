@@ -8,11 +8,15 @@
 #include <vector>
 
 #include "core/vocabulary.h"
+#include "core/work.h"
 
 namespace qv {
 
 struct FileCloser {
-  void operator()(FILE *file) const { std::fclose(file); }
+  void operator()(FILE *file) const {
+    release(file);
+    std::fclose(file);
+  }
 };
 using File = std::unique_ptr<FILE, FileCloser>;
 
@@ -21,6 +25,7 @@ using File = std::unique_ptr<FILE, FileCloser>;
 /// current directory, and repeats that for each trailing part of the name. Writing tries the name,
 /// the variable's own directories and the current directory. `confirm` asks the host before an
 /// existing file is overwritten. `found_path` receives the path opened, or the last one tried.
+/// A file that is read and outlives the command has to be released (core/work.h).
 File open_file(std::string_view name, const char *mode, bool confirm, const char *path_variable,
                std::string *found_path = nullptr);
 

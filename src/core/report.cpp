@@ -124,7 +124,7 @@ void make_report(Severity severity, const char *label, Format format) {
     problems = std::move(found.problems);
   }
   if (severity == Severity::fatal) {
-    if (scene_state().script.parsing) script_hooks.drop_definition();
+    script_hooks.drop_definition();
     abort_renderer();
   }
   if (is_told) {

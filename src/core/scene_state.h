@@ -35,6 +35,8 @@ struct SceneState {
 
   /// How the scene is rendered, for the host's interrupt callback.
   virtual Code render_method() const { return tok::WIREFRAME; }
+  /// Counts in all scenes anew who uses an entity: some users were lost without a word.
+  virtual void count_users() {}
 
   QvLastError last_error = {nullptr, 0};
   bool debug_messages = false;

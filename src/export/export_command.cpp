@@ -18,7 +18,7 @@ void export_scene(Args &args, int32_t *status) {
   ExportStats stats;
   bool any = false, failed = false;
   const bool ended = for_each_group(args, [&](Keyword keyword) -> std::optional<bool> {
-    const std::unique_ptr<Exporter> exporter = make_exporter(keyword);
+    const Kept exporter(make_exporter(keyword));
     if (!exporter) return std::nullopt;
     ExportArguments arguments;
     if (!parse_params(args, arguments)) return false;

@@ -95,8 +95,9 @@ bool Exporter::walk() {
 
 bool Exporter::instance(const WalkState &place) {
   if (!instance_at(place).shows_geometry()) return true;
-  std::optional<Mesh> polygons = capture(place);
-  if (!polygons) return false;
+  std::optional<Mesh> captured = capture(place);
+  if (!captured) return false;
+  const Kept polygons(std::make_unique<Mesh>(std::move(*captured)));
   if (polygons->empty()) return true;
   expand_surface_list(*polygons);
   return mesh(*polygons, place);
@@ -120,7 +121,7 @@ std::optional<Mesh> Exporter::capture(const WalkState &place) {
           .project(poly, tangents);
     };
   }
-  PolygonCapture capture(options, tessellator_errors_);
+  const Kept capture(std::make_unique<PolygonCapture>(options, tessellator_errors_));
   Surface *surface = place.surface;
   bool is_first = true;
   for (const auto &primitive : primitives) {
@@ -131,17 +132,17 @@ std::optional<Mesh> Exporter::capture(const WalkState &place) {
     }
     const QdMatrix to_space = primitive->matrix ? matrix_multiply(*primitive->matrix, base) : base;
     if (takes_primitive(*primitive, *surface, to_space, place)) continue;
-    capture.set_surface(*surface);
+    capture->set_surface(*surface);
     if (is_first && primitive == primitives.back() && primitive->kind == tok::INDEXEDPOLYGONS) {
-      if (capture.take_over(static_cast<IndexedPolygons &>(*primitive), to_space,
-                            format_.keeps_holes)) {
+      if (capture->take_over(static_cast<IndexedPolygons &>(*primitive), to_space,
+                             format_.keeps_holes)) {
         break;
       }
     }
     is_first = false;
-    capture.add(*primitive, to_space);
+    capture->add(*primitive, to_space);
   }
-  return capture.capture_build_indexed_polygons();
+  return capture->capture_build_indexed_polygons();
 }
 
 namespace {

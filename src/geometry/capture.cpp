@@ -239,23 +239,24 @@ void PolygonCapture::fill_missing(Mesh &mesh) const {
   fill_missing_normals(mesh);
 }
 
-std::optional<Mesh> PolygonCapture::capture_build_indexed_polygons() {
+bool PolygonCapture::weld() {
   // Above this size, coordinates besides the vertices are welded only where they are equal.
   constexpr int32_t kLargeMesh = 1500;
-  Mesh mesh = std::exchange(mesh_, {});
-  if (std::exchange(interrupted_, false)) return std::nullopt;
-  if (std::exchange(copied_, false) || mesh.empty()) return mesh;
-
-  for (MeshChannel &channel : mesh.channels) {
+  for (MeshChannel &channel : mesh_.channels) {
     if (channel.empty()) channel.indices = {};
   }
-  fill_missing(mesh);
-  const float tolerance = weld_tolerance(mesh);
-  const float first_tolerance = mesh.num_polygons() > kLargeMesh ? 0 : tolerance;
-  if (!combine_channels(mesh, first_tolerance) ||
-      !combine_coordinates(mesh, kVertices, tolerance)) {
-    return std::nullopt;
-  }
+  fill_missing(mesh_);
+  const float tolerance = weld_tolerance(mesh_);
+  const float first_tolerance = mesh_.num_polygons() > kLargeMesh ? 0 : tolerance;
+  return combine_channels(mesh_, first_tolerance) &&
+         combine_coordinates(mesh_, kVertices, tolerance);
+}
+
+std::optional<Mesh> PolygonCapture::capture_build_indexed_polygons() {
+  const bool complete = !std::exchange(interrupted_, false) &&
+                        (std::exchange(copied_, false) || mesh_.empty() || weld());
+  std::optional<Mesh> mesh = std::exchange(mesh_, {});
+  if (!complete) mesh.reset();
   return mesh;
 }
 

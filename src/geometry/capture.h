@@ -83,6 +83,8 @@ class PolygonCapture : public PolygonSink {
   void end_polygon(size_t size);
 
   void fill_missing(Mesh &mesh) const;
+  /// False after an interrupt.
+  bool weld();
 
   // Of a mesh that is taken over. False after an interrupt.
   bool check_copy(const Mesh &mesh, bool keep_holes, bool &possible) const;

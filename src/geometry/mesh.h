@@ -105,6 +105,9 @@ struct IndexedPolygons : Primitive {
 
   void render(PolygonSink &sink) override;
   bool visit_points(const std::function<void(const QdVector &)> &visit) const override;
+  void count_surfaces() const override {
+    for (const SurfaceRef &surface : mesh.surfaces) surface.count_again();
+  }
   void list() const override;
   void write(BdfWriter &file) const override;
 

@@ -184,11 +184,7 @@ class UserPrimitiveRenderer {
 
 UserPrimitive::~UserPrimitive() {
   if (!data.callback || !data.initialised) return;
-  try {
-    UdpCycle(data, "").send(QV_UDP_DELETE);
-  } catch (...) {
-    // Nothing that a host throws can stop the removal.
-  }
+  call_afterwards([data = data]() mutable { UdpCycle(data, "").send(QV_UDP_DELETE); });
 }
 
 void UserPrimitive::render(PolygonSink &sink) {

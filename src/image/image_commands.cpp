@@ -75,6 +75,7 @@ bool read_header(Args &args, const char *path_variable, QdImageLoadInfo &info) {
     report(Severity::error, "ERR_FILE_OPEN_READ", args.caller(), "image", name);
     return false;
   }
+  release(file.get());  // the host reads it with further commands
   const Code code = image_type_code(type);
   image->reader = ImageReader::read_image_header(code, name, std::move(file), image->path, 1, true);
   if (!image->reader) return false;

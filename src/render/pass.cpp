@@ -199,16 +199,9 @@ void RenderPass::abort() {
   close();
 }
 
-// --- passes under way ----------------------------------------------------------------------------
+// --- a whole pass --------------------------------------------------------------------------------
 
 namespace {
-
-/// They live here, not on the stack, for a host may jump out of one. The innermost is the last.
-std::vector<std::unique_ptr<RenderPass>> g_passes;
-
-void forget_pass(const RenderPass *pass) {
-  std::erase_if(g_passes, [&](const auto &other) { return other.get() == pass; });
-}
 
 void draw_tree(RenderPass &pass) {
   if (pass.options.render_level == tok::RAYTRACE) return;
@@ -220,9 +213,7 @@ void draw_tree(RenderPass &pass) {
 
 bool render_pass(PassRequest request, const std::function<void(RenderPass &)> &draw) {
   const RunningRender running;
-  if (!running_pass()) g_passes.clear();  // what jumps have left
-  RenderPass *const pass =
-      g_passes.emplace_back(std::make_unique<RenderPass>(std::move(request))).get();
+  const Kept pass(std::make_unique<RenderPass>(std::move(request)));
   bool opened = false;
   try {
     opened = pass->open();
@@ -236,10 +227,8 @@ bool render_pass(PassRequest request, const std::function<void(RenderPass &)> &d
       const AbortMark mark;
       pass->abort();
     }
-    forget_pass(pass);
     throw;
   }
-  forget_pass(pass);
   return opened;
 }
 

@@ -140,8 +140,11 @@ class CountedRef {
   bool operator==(const T *other) const { return target_ == other; }
   bool operator==(const CountedRef &) const = default;
 
+  /// For those who have set all counts to 0.
+  void count_again() const { count(1); }
+
  private:
-  void count(int change) {
+  void count(int change) const {
     if (target_) target_->users += change;
   }
   T *target_ = nullptr;

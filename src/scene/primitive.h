@@ -26,6 +26,8 @@ struct Primitive {
   virtual std::optional<BoundingBox> bounds(bool /*enumerate*/) { return bounding_box; }
   /// Hands over the points that the primitive is made of; false when it is made of none.
   virtual bool visit_points(const std::function<void(const QdVector &)> &) const { return false; }
+  /// Counts the surfaces that it refers to once more.
+  virtual void count_surfaces() const {}
   /// Prints the primitive for the listing of its object.
   virtual void list() const {}
   /// Writes the primitive's block of the binary scene file.
@@ -40,6 +42,7 @@ struct Primitive {
 struct SurfaceSwitch : Primitive {
   explicit SurfaceSwitch(Surface *surface) : Primitive(tok::SURFACE), surface(surface) {}
   bool visit_points(const std::function<void(const QdVector &)> &) const override { return true; }
+  void count_surfaces() const override { surface.count_again(); }
   void write(BdfWriter &) const override;
   void list() const override;
 

@@ -58,15 +58,26 @@ void delete_scene_contents(Scene &scene) {
   scene.groups.clear();
   scene.instances.clear();
   scene.objects.clear();
-  scene.surfaces.clear();
-  scene.textures.clear();
-  scene.colour_maps.clear();
+
+  struct Materials {
+    NamedList<ColourMap> colour_maps;
+    NamedList<Texture> textures;
+    NamedList<Surface> surfaces;
+  };
+  Materials going = {std::exchange(scene.colour_maps, {}), std::exchange(scene.textures, {}),
+                     std::exchange(scene.surfaces, {})};
+  // The handler of a fatal report may empty the scene before it leaves those who still use them.
+  if (is_forgotten_work_on_stack()) keep(std::make_unique<Materials>(std::move(going)));
 }
 
 }  // namespace
 
 Scene::Scene() : id(next_scene_id()) {}
 Scene::~Scene() = default;
+
+void Scene::count_users() {
+  for (const auto &scene : all_scenes()) qv::count_users(*scene);
+}
 
 Scene &add_scene() {
   make_current(all_scenes().emplace_back(std::make_unique<Scene>()).get());
@@ -106,7 +117,6 @@ void delete_scene(int32_t id) {
   // What the scene owns looks for its scene while it goes.
   Scene &scene = **found;
   make_current(&scene);
-  scene.interpreter.reset();  // a command that was left by a jump still holds surfaces
   delete_scene_contents(scene);
   g_render_state.current_driver = nullptr;
   scene.output_drivers.clear();

@@ -24,6 +24,7 @@ struct Scene : SceneState {
   Code render_method() const override {
     return pass_method != tok::DISABLED ? pass_method : opt.render_level;
   }
+  void count_users() override;
 
   /// Change bits, which a script command hands to its host.
   enum : uint32_t {
@@ -76,6 +77,9 @@ inline Code current_render_method() {
 }
 
 // What else goes with these changes, commands/scenes.h does.
+
+/// Counts anew who uses the scene's surfaces, textures and colour maps.
+void count_users(Scene &scene);
 
 /// Creates a scene with its default entities and makes it current.
 Scene &add_scene();

@@ -121,7 +121,7 @@ void export_scene(Code format, Name file) {
   const char *const names[] = {"filename", nullptr};
   const void *const values[] = {file.c_str()};
   ExportStats stats;
-  make_exporter(export_keyword(format))->run({names, values}, stats);
+  Kept(make_exporter(export_keyword(format)))->run({names, values}, stats);
 }
 
 }  // namespace qv

@@ -106,7 +106,8 @@ QdInt Interpreter::run(bool of_file) {
 
 int Interpreter::parse_command() {
   input_.begin_command();
-  draft_.reset();  // of a command that the host has left by a jump
+  const Kept draft(std::make_unique<std::unique_ptr<Draft>>());
+  draft_ = &*draft;
   scanner_.forget_texts();
   const ScopedFlag mark(scene_, scene_.script.parsing);
   const int32_t scene_id = scene_.id;
@@ -114,16 +115,20 @@ int Interpreter::parse_command() {
   try {
     result = script_parse(*this);
   } catch (...) {
-    if (scene_exists(scene_id)) abandon_definition();
+    if (scene_exists(scene_id)) drop_command();
     throw;
   }
-  draft_.reset();
-  abandon_definition();  // at once, while reports still name the place
+  draft->reset();
+  drop_command();  // at once, while reports still name the place
   return result;
 }
 
+void Interpreter::drop_command() {
+  if (std::exchange(draft_, nullptr)) abandon_definition();
+}
+
 bool Interpreter::edits_in_place() const {
-  return scene_.script.parsing && draft_ && draft_->edits_in_place();
+  return draft_ && *draft_ && (*draft_)->edits_in_place();
 }
 
 void Interpreter::abort() {
@@ -221,7 +226,7 @@ void abort_script_files() {
 }
 
 void recover_from_error() {
-  script_interpreter().abandon_definition();
+  if (g_scene && g_scene->interpreter) g_scene->interpreter->drop_command();
 }
 
 bool send_to_script_callback(const char *text) {

@@ -18,8 +18,7 @@ struct AutoMapSettings;
 struct Scene;
 
 /// What a command collects until its last rule completes: its settings, an entity in the making.
-/// It goes with the command, finished or not, so that a syntax error leaves nothing behind; after a
-/// fatal report, when the next command begins.
+/// It goes with the command, finished or not, so that a syntax error leaves nothing behind.
 struct Draft {
   virtual ~Draft() = default;
   /// True when settings go straight into an entity of the scene, which must stay until then.
@@ -41,8 +40,9 @@ class Interpreter : public Abortable {
   bool edits_in_place() const;
   /// Closes all files and drops the rest of the input. A run that is under way ends.
   void abort() override;
-  /// Deletes the object whose definition is open. The draft stays: a fatal report may come from it.
-  void abandon_definition();
+  /// Ends the command that is being parsed, and deletes an object whose definition is open. Its
+  /// draft stays: a fatal report may come from it.
+  void drop_command();
 
   // --- the host's callback -----------------------------------------------------------------------
 
@@ -57,17 +57,17 @@ class Interpreter : public Abortable {
   /// Starts the command's draft; a draft that is there goes.
   template <class T, class... Args>
   T &begin(Args &&...args) {
-    draft_.reset();
+    draft_->reset();
     auto draft = std::make_unique<T>(std::forward<Args>(args)...);
     T &started = *draft;
-    draft_ = std::move(draft);
+    *draft_ = std::move(draft);
     return started;
   }
   /// The draft that the command's first rules have begun.
   template <class T>
   T &draft() {
-    assert(dynamic_cast<T *>(draft_.get()));
-    return static_cast<T &>(*draft_);
+    assert(dynamic_cast<T *>(draft_->get()));
+    return static_cast<T &>(**draft_);
   }
 
   ScriptInput &input() { return input_; }
@@ -93,6 +93,7 @@ class Interpreter : public Abortable {
  private:
   class Run;
 
+  void abandon_definition();
   QdInt run(bool of_file);
   int parse_command();
   void echo(std::string_view line);
@@ -102,7 +103,7 @@ class Interpreter : public Abortable {
   ScriptInput input_;
   Scanner scanner_;
   Variables variables_;
-  std::unique_ptr<Draft> draft_;
+  std::unique_ptr<Draft> *draft_ = nullptr;  ///< while a command is parsed
 
   QvScriptCallback callback_ = nullptr;
   bool quiet_ = false;
