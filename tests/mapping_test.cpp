@@ -35,9 +35,8 @@ class MappingTest : public LibraryTest {
 TEST_F(MappingTest, ProjectsIntoTheViewport) {
   project();
   EXPECT_NEAR(view.y_scale, 0.66667f, 1e-5f);
-  EXPECT_NEAR(view.to_ndc({0, 0, 0.1f, 1}).z, 0, 1e-6f);
-  EXPECT_NEAR(view.to_ndc({0, 0, 100, 1}).z, 1, 1e-6f);
-  EXPECT_EQ(view.to_ndc({0, 0, 1e9f, 1}).z, 1);
+  EXPECT_NEAR(view.to_ndc({0, 0, 0.1f, 1}).z + view.depth_offset, 0, 1e-6f);
+  EXPECT_NEAR(view.to_ndc({0, 0, 100, 1}).z + view.depth_offset, 1, 1e-6f);
 
   camera->settings.viewport = {.left = 0.2f, .bottom = 0.1f, .right = 0.9f, .top = 0.5f};
   for (const Code projection : {tok::PERSPECTIVE, tok::ORTHOGRAPHIC}) {

@@ -83,7 +83,7 @@ TEST_F(PainterTest, OpacityCountsWithTransparencyOnly) {
 }
 
 TEST_F(PainterTest, ASurfaceCanBeLitInAnUnshadedScene) {
-  show("box", "box", {0, 0, 0}, {1, 1, 1});
+  show("box", "box", {0, 0, -0.3f}, {1, 1, 1});  // its corner is not in the middle
   shade("off");
   Qv_Surface("box", qk_shadingoverride, qk_flat, CMDEND);
   const float lit = middle(qk_zbuffer).r;

@@ -25,6 +25,7 @@ class ZBufferTest : public LibraryTest {
   ZBufferTest() {
     opt().background.colour = {0, 0, 0, 1};
     opt().shading = tok::OFF;
+    g_scene->active_camera->settings.projection = tok::ORTHOGRAPHIC;
   }
   ~ZBufferTest() override {
     if (pass_) pass_->abort();
@@ -232,6 +233,49 @@ TEST_F(ZBufferTest, TheDepthMapHoldsEverySample) {
   EXPECT_EQ(reports(), "");
   buffer.write_depth_map(path("none/depth.txt"));
   EXPECT_EQ(reports(), "OUTERR_FILE_OPEN_WRITE");
+
+  g_scene->active_camera->settings.projection = tok::PERSPECTIVE;
+  open();
+  PolygonBuffer seen(*pass_, PolygonBuffer::Order::by_depth);
+  draw(seen, box(0, 0, 2, 1, pass_->view.to_ndc({0, 0, 0.4f, 1}).z), kRed);
+  seen.write_depth_map(path("seen.txt"));
+  std::ifstream lines(path("seen.txt"));
+  std::string line;
+  for (int i = 0; i < 4; ++i) std::getline(lines, line);
+  float first = 0, fourth = 0;
+  lines >> first >> line >> line >> fourth;
+  EXPECT_NEAR(first, 7.5e6, 10);  // four times as far as the near plane
+  EXPECT_EQ(fourth, 1e7f);
+}
+
+/// Seen from 700 m it must not sink into the ground, whatever the units are.
+TEST_F(ZBufferTest, ARoadLiesFiveCentimetresAboveFarGround) {
+  Screen::resize(640, 480);
+  run_script(
+      "define object road { rectangle (width = 12, length = 2000, offset = 0.05); }"
+      "define object ground { rectangle (width = 3000, length = 3000); }"
+      "camera default (projection = perspective, lookfrom = (25, 30, 400), lookat = (0, 0, 0),"
+      " window2 = (20, 1.3333));");
+  add_glowing_surface("red", {1, 0, 0});
+  add_glowing_surface("green", {0, 1, 0});
+  const auto red_pixels = [&](const std::string &options) {
+    run_script(options);
+    const Picture &picture = screen_.render(qk_zbuffer);
+    return std::ranges::count_if(picture.pixels, [](const QvRgba &c) { return c.r > c.g; });
+  };
+  const std::string kShadings[] = {"option (shading = off);", "option (shading = smooth);"};
+  place("road", "road", "red");
+  const std::ptrdiff_t alone[] = {red_pixels(kShadings[0]), red_pixels(kShadings[1])};
+  place("ground", "ground", "green");
+  // A nearer plane is what smaller units make of the usual one.
+  for (const std::string near : {"0.1", "0.001"}) {
+    for (int i = 0; i < 2; ++i) {
+      EXPECT_GT(alone[i], 1000);
+      EXPECT_EQ(red_pixels(kShadings[i] + "camera default (clipping = (" + near + ", 100000));"),
+                alone[i])
+          << kShadings[i] << near;
+    }
+  }
 }
 
 }  // namespace

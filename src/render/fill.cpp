@@ -225,8 +225,8 @@ bool is_visible(Triangle &v) {
 // --- quadrilaterals ------------------------------------------------------------------------------
 
 /// True for a convex quadrilateral whose corners lie in one plane: then it need not be cut.
-bool is_flat_and_convex(std::span<const ScreenVertex, 4> v, const Interior &plane) {
-  constexpr float kTolerance = 4;
+bool is_flat_and_convex(std::span<const ScreenVertex, 4> v, const Interior &plane,
+                        bool whole_depths) {
   bool left = false, right = false;
   for (int i = 0; i < 4; ++i) {
     const float area = signed_area(v[i], v[(i + 1) % 4], v[(i + 2) % 4]);
@@ -236,7 +236,12 @@ bool is_flat_and_convex(std::span<const ScreenVertex, 4> v, const Interior &plan
   const Gradient &depth = plane.depth;
   const float at_third =
       depth.value + (v[2].y - plane.y) * depth.dy + (v[2].x - plane.x) * depth.dx;
-  return !(left && right) && std::abs(at_third - v[2].depth) <= kTolerance;
+  float tolerance = 4;
+  if (!whole_depths) {
+    // Vertices were moved to a grid, and depths are rounded.
+    tolerance = (std::abs(depth.dx) + std::abs(depth.dy)) / 256 + 1e-6f * std::abs(v[2].depth);
+  }
+  return !(left && right) && std::abs(at_third - v[2].depth) <= tolerance;
 }
 
 /// Positive on c's side of the line from a to b.
@@ -260,7 +265,7 @@ bool fill_polygon(const SampleRows &rows, std::span<const ScreenVertex> vertices
     if (!find_gradients(triangle, piece)) {
       find_thin_gradients(triangle, piece);
     } else if (i == 0 && vertices.size() == 4 &&
-               is_flat_and_convex(vertices.first<4>(), piece.inside)) {
+               is_flat_and_convex(vertices.first<4>(), piece.inside, rows.whole_depths)) {
       const ScreenVertex *v = vertices.data();
       if (!shown) return fill_convex<false>(rows, v, 4, piece.inside, test, owner);
       piece.inside.second_half = side_of(v[1], v[3], v[2], piece.inside.x, piece.inside.y);
@@ -287,7 +292,7 @@ void fill_sample(const SampleRows &rows, int x, int y, float depth, DepthTest te
   SampleGroup &group = rows.row(y)[x / kLanes];
   const int lane = x % kLanes;
   if (test != DepthTest::always) {
-    if (rows.whole_depths) depth = std::trunc(depth);
+    if (rows.whole_depths) depth = std::trunc(std::max(depth, 0.0f));
     const float here = group.depth[lane];
     if (test == DepthTest::nearer ? depth >= here : depth > here) return;
     group.depth[lane] = depth;

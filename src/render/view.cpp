@@ -202,9 +202,6 @@ void View::project_into(const Camera::Settings &camera, const ImageSize &image) 
   yon = camera.yon;
   window_distance = camera.window_distance;
 
-  const float range = 1 - hither / yon;
-  depth_factor = -hither / range;
-  depth_offset = 1 / range;
   const float sx = (port.right - port.left) / (camera.window_width * image.x_scale);
   const float sy = (port.top - port.bottom) / (camera.window_height * image.y_scale);
   const float ox = (port.left + port.right) / 2, oy = (port.bottom + port.top) / 2;
@@ -214,6 +211,9 @@ void View::project_into(const Camera::Settings &camera, const ImageSize &image) 
   y_offset = oy;
 
   if (perspective) {
+    const float range = 1 - hither / yon;
+    depth_factor = -hither / range;
+    depth_offset = 1 / range;
     const float d = window_distance;
     eye_to_ndc = {{{sx, 0, 0, 0}, {0, sy, 0, 0}, {ox / d, oy / d, 1 / d, 0}, {0, 0, 0, 0}}};
     // A point of the image becomes the point at depth 1 that is seen there.
@@ -222,6 +222,7 @@ void View::project_into(const Camera::Settings &camera, const ImageSize &image) 
                    {0, 0, 1, 0},
                    {-ox / (sx * d), -oy / (sy * d), 0, 1}}};
   } else {
+    depth_offset = 0;
     eye_to_ndc = {{{sx, 0, 0, 0}, {0, sy, 0, 0}, {0, 0, 0, 0}, {ox, oy, 1, 0}}};
     ndc_to_eye = {{{1 / sx, 0, 0, 0}, {0, 1 / sy, 0, 0}, {0, 0, 1, 0}, {-ox / sx, -oy / sy, 0, 1}}};
   }
@@ -232,10 +233,10 @@ QvPoint View::to_ndc(const QvPoint &eye) const {
   if (perspective) {
     const float shrink = window_distance / eye.z;
     return {eye.x * x_scale * shrink + x_offset, eye.y * y_scale * shrink + y_offset,
-            std::min(depth_factor / eye.z + depth_offset, 1.0f), 1};
+            depth_factor / eye.z, 1};
   }
-  return {eye.x * x_scale + x_offset, eye.y * y_scale + y_offset,
-          std::min((eye.z - hither) / (yon - hither), 1.0f), 1};
+  return {eye.x * x_scale + x_offset, eye.y * y_scale + y_offset, (eye.z - hither) / (yon - hither),
+          1};
 }
 
 void list_matrices(const char *file_name) {

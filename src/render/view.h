@@ -1,7 +1,7 @@
 // The view of a camera: the coordinate spaces and the matrices between them.
 //
 // Primitive space, world, eye space (x right, y up, z away from the eye) and normalised device
-// space (x and y 0 to 1 across the image, depth 0 at the near and 1 at the far plane).
+// space (x and y 0 to 1 across the image, and a depth that grows evenly across it).
 #pragma once
 
 #include <algorithm>
@@ -64,7 +64,9 @@ struct View {
 
   bool perspective = true;
   float hither = 0.1f, yon = 100000, window_distance = 10;
-  float depth_factor = 0, depth_offset = 0;  ///< depth = factor / z + offset
+  /// In perspective the depth is factor / z: a float close to 0 tells far things apart. Only with
+  /// the offset does it run from 0 at the near plane to 1 at the far one.
+  float depth_factor = 0, depth_offset = 0;
   float x_scale = 1, y_scale = 1, x_offset = 0, y_offset = 0;
 };
 

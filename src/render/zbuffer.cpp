@@ -94,6 +94,9 @@ DepthTest PolygonBuffer::test(DepthTest by_depth) const {
 
 /// Vertices keep to a grid of 1/256 sample, or to the samples themselves. Polygons that share an
 /// edge then share it exactly, and what ends at the image's border reaches it.
+///
+/// Whole depths count from the near plane. Others stay as they were projected, which is exact also
+/// far away.
 void PolygonBuffer::place_vertices(const ScreenPolygon &polygon, bool on_samples) {
   constexpr float kFarOutside = -1e6f;  // still a small number for an int
   const float steps = on_samples ? 1 : 256;
@@ -102,12 +105,14 @@ void PolygonBuffer::place_vertices(const ScreenPolygon &polygon, bool on_samples
     const int step = static_cast<int>(std::max(kFarOutside, x) * steps + 0.5f);
     return static_cast<float>(step) / steps - static_cast<float>(first);
   };
+  const float depth_offset = rows_.whole_depths ? pass_.view.depth_offset : 0;
   const int count = polygon.poly.num_vertices;
   vertices_.resize(count);
   for (int i = 0; i < count; ++i) {
     const QvPoint &ndc = polygon.ndc[i];
     vertices_[i] = {place(ndc.x, whole_.width, whole_.left),
-                    place(ndc.y, whole_.height, whole_.bottom), ndc.z * far_, i};
+                    place(ndc.y, whole_.height, whole_.bottom),
+                    std::min(ndc.z + depth_offset, 1.0f) * far_, i};
   }
 }
 
@@ -251,10 +256,12 @@ void PolygonBuffer::write_depth_map(const std::string &file_name) const {
                "Infinity = %d\n\n",
                pass_.size.width * per_pixel_x_, pass_.size.height * per_pixel_y_,
                static_cast<int>(far_));
+  const float depth_offset = rows_.whole_depths ? 0 : pass_.view.depth_offset * far_;
   const int margin_x = margin_ * per_pixel_x_, margin_y = margin_ * per_pixel_y_;
   for (int row = margin_y; row < rows_.height - margin_y; ++row) {
     for (int x = margin_x; x < rows_.width - margin_x; ++x) {
-      const float depth = rows_.row(row)[x / kLanes].depth[x % kLanes];
+      const float sample = rows_.row(row)[x / kLanes].depth[x % kLanes];
+      const float depth = std::clamp(sample + depth_offset, 0.0f, far_);
       char line[32];
       char *end = std::to_chars(line, line + 30, depth, std::chars_format::general, 10).ptr;
       *end++ = '\n';

@@ -35,7 +35,9 @@ class PolygonBuffer {
   void fill_gouraud(const ScreenPolygon &polygon);
   void fill_smooth(const ScreenPolygon &polygon);
   void fill_unshaded(const ScreenPolygon &polygon);
-  void draw_outline(const QvRgba &colour);
+  float follow_plane(const ScreenPolygon &polygon);
+  /// `lift` is by how much it is nearer than the polygon itself.
+  void draw_outline(const QvRgba &colour, float lift);
 
   /// Sends the polygon's visible samples at once.
   void send_pixels();
