@@ -25,7 +25,7 @@ class CaptureTest : public LibraryTest {
 
   Mesh capture_all(Primitive &primitive, CaptureOptions options = {},
                    const QdMatrix &to_world = kIdentity) {
-    PolygonCapture capture(std::move(options), errors_);
+    PolygonCapture capture(std::move(options));
     capture.add(primitive, to_world);
     return capture.capture_build_indexed_polygons().value();
   }
@@ -39,7 +39,6 @@ class CaptureTest : public LibraryTest {
   }
 
   Object *object_;
-  int errors_ = 0;
 };
 
 constexpr std::initializer_list<QdVector> kPentagon = {
@@ -204,13 +203,14 @@ TEST_F(CaptureTest, PolygonsWithHolesKeepTheirValues) {
   Holed no_outline({{{1, 1, 0}, {1, 1, 0}, {2, 2, 0}}, kHole});
   EXPECT_TRUE(capture_all(no_outline).empty());
 
-  EXPECT_EQ(errors_, 0);
-  Holed crossing({kSquare, {{1, 1, 0}, {1, 10, 0}, {2, 1, 0}}});
-  for (int i = 0; i < 6; ++i) {
-    EXPECT_EQ(lists(capture_all(crossing), kVertices), (Lists{{1, 2, 3, 4}})) << "the outline";
+  // New corners have what lies between those of the edge.
+  Holed reaching_out({kSquare, {{1, 1, 0}, {1, 10, 0}, {2, 1, 0}}});
+  IndexedPolygons cut(capture_all(reaching_out));
+  const Polygons parts = capture(cut);
+  EXPECT_NEAR(surface_area(parts), 81 - 4.5f + 1 / 9.0f, 1e-3);
+  for (const CapturedPolygon &part : parts) {
+    for (int i = 0; i < 3; ++i) EXPECT_NEAR(part.texcoords[i].y, part.vertices[i].y * 3, 1e-3);
   }
-  EXPECT_EQ(errors_, 6);
-  EXPECT_EQ(reports(), "ERR_TESS3 ERR_TESS3 ERR_TESS3 ERR_TESS3");
 }
 
 TEST_F(CaptureTest, MissingValuesAndSingleIndices) {
@@ -221,7 +221,7 @@ TEST_F(CaptureTest, MissingValuesAndSingleIndices) {
   full.add_texture({0.5f, 0.5f, 0});
   add_corners(full, {{0, 0, 1}, {1, 0, 1}, {0, 1, 1}});
   const auto both = [&](CaptureOptions options) {
-    PolygonCapture capture(options, errors_);
+    PolygonCapture capture(options);
     capture.add(plain);
     capture.add(full);
     return capture.capture_build_indexed_polygons().value();
@@ -244,7 +244,7 @@ TEST_F(CaptureTest, WorldSpaceKeepsDirectionsTrue) {
   const Mesh streamed = capture_all(slope, {.to_world = true}, stretch);
 
   IndexedPolygons whole(capture_all(slope));
-  PolygonCapture direct({.to_world = true}, errors_);
+  PolygonCapture direct({.to_world = true});
   ASSERT_TRUE(direct.take_over(whole, stretch));
   for (const Mesh &mesh : {streamed, *direct.capture_build_indexed_polygons()}) {
     EXPECT_EQ(mesh[kVertices].data[0].y, 6);
@@ -262,7 +262,7 @@ TEST_F(CaptureTest, MirrorsKeepTheFront) {
   cube.mesh[kTextures].indices = cube.mesh[kVertices].indices;
   for (const bool triangulates : {false, true}) {
     const CaptureOptions options = {.triangulate_all = triangulates, .to_world = true};
-    PolygonCapture direct(options, errors_);
+    PolygonCapture direct(options);
     ASSERT_TRUE(direct.take_over(cube, mirror));
     for (const Mesh &mesh :
          {capture_all(cube, options, mirror), *direct.capture_build_indexed_polygons()}) {
@@ -276,11 +276,14 @@ TEST_F(CaptureTest, MirrorsKeepTheFront) {
   }
 }
 
-TEST_F(CaptureTest, PolygonsThatCannotBeCutStay) {
+TEST_F(CaptureTest, PolygonsThatCrossThemselvesAreCut) {
   IndexedPolygons crossed(make_mesh({{0, 0, 0}, {4, 4, 0}, {4, 0, 0}, {0, 5, 0}}, {{1, 2, 3, 4}}));
-  EXPECT_EQ(capture_all(crossed, {.tessellate_concave = true}).num_polygons(), 1);
-  EXPECT_EQ(capture_all(crossed, {.triangulate_all = true}).num_polygons(), 2);
-  EXPECT_EQ(reports(), "ERR_TESS6 ERR_TESS6");
+  for (const CaptureOptions &options :
+       {CaptureOptions{.triangulate_all = true}, CaptureOptions{.tessellate_concave = true}}) {
+    IndexedPolygons cut(capture_all(crossed, options));
+    EXPECT_EQ(cut.mesh.num_polygons(), 2);
+    EXPECT_NEAR(surface_area(capture(cut)), 82 / 9.0f, 1e-3);
+  }
 }
 
 TEST_F(CaptureTest, MeshesAreTakenOverWhenTheirPolygonsMayStay) {
@@ -288,7 +291,7 @@ TEST_F(CaptureTest, MeshesAreTakenOverWhenTheirPolygonsMayStay) {
   IndexedPolygons cube(make_cube());
   const auto polygons_of = [&](IndexedPolygons &source, CaptureOptions options,
                                bool keep_holes = false) {
-    PolygonCapture capture(options, errors_);
+    PolygonCapture capture(options);
     capture.set_surface(current);
     if (!capture.take_over(source, kIdentity, keep_holes)) return -1;
     const auto mesh = capture.capture_build_indexed_polygons();
@@ -321,7 +324,7 @@ TEST_F(CaptureTest, ProjectionsGiveTextureCoordinates) {
   }};
   IndexedPolygons cube(make_cube());
   const Mesh streamed = capture_all(cube, options);
-  PolygonCapture direct(options, errors_);
+  PolygonCapture direct(options);
   ASSERT_TRUE(direct.take_over(cube));
   for (const Mesh &mesh : {streamed, *direct.capture_build_indexed_polygons()}) {
     const auto vertices = lists(mesh, kVertices), textures = lists(mesh, kTextures);

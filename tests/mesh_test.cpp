@@ -335,6 +335,12 @@ TEST_F(MeshTest, RaysPassThroughHoles) {
   EXPECT_EQ(shoot(0.5f, 0.5f), 2);
   EXPECT_EQ(mesh_ray_hit(mesh, {3.5f, 3.5f, 1e9f}, {0, 0, -1}, hit, distance), 2);
   EXPECT_EQ(hit.z, 0);
+
+  // Where two holes overlap the polygon is filled.
+  const Mesh overlapping =
+      make_mesh({{0, 0, 0}, {9, 0, 0}, {0, 9, 0}, {1, 1, 0}, {4, 1, 0}, {1, 4, 0}},
+                {{1, 2, 3, -999, 4, 5, 6, -999, 4, 5, 6}});
+  EXPECT_EQ(mesh_ray_hit(overlapping, {1.5f, 1.5f, 5}, {0, 0, -1}, hit, distance), 1);
 }
 
 // --- text and files ------------------------------------------------------------------------------

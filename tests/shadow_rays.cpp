@@ -59,11 +59,12 @@ class TriangleSink : public PolygonSink {
     }
     if (poly.hole_vertex_count > 0) return true;
     vec<qv::Triangle> triangles;
-    if (corners_.size() > 3 && tessellator_.triangulate(triangles) == TessError::none) {
-      for (const auto &[a, b, c] : triangles) add(a, b, c);
-    } else {
-      for (int i = 2; i < static_cast<int>(corners_.size()); ++i) add(0, i - 1, i);
+    vec<Crossing> crossings;
+    tessellator_.triangulate(triangles, crossings);
+    for (const auto &[from, to, part] : crossings) {
+      corners_.push_back(corners_[from] + (corners_[to] - corners_[from]) * part);
     }
+    for (const auto &[a, b, c] : triangles) add(a, b, c);
     return true;
   }
   Surface &inherited_surface() const override { return *inherited_; }

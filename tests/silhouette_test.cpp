@@ -120,6 +120,52 @@ TEST_F(SilhouetteTest, DentsAndHolesStayOpen) {
   }
 }
 
+// Each within a square of 8 m, on a leaning wall whose corners are given in whole millimetres.
+TEST_F(SilhouetteTest, EveryMethodFillsTheSameWhereEdgesMeet) {
+  using Contours = std::vector<std::vector<std::pair<int, int>>>;
+  const std::vector<std::pair<int, int>> wall = {{0, 0}, {8, 0}, {8, 8}, {0, 8}};
+  const struct {
+    std::string name;
+    Contours contours;
+    float area;  ///< of the wall's
+  } cases[] = {
+      {"door", {wall, {{2, 0}, {5, 0}, {5, 5}, {2, 5}}}, 49 / 64.0f},
+      {"touching",
+       {wall, {{1, 2}, {4, 2}, {4, 6}, {1, 6}}, {{4, 3}, {7, 3}, {7, 7}, {4, 7}}},
+       0.625f},
+      {"overlapping",
+       {wall, {{1, 1}, {5, 1}, {5, 5}, {1, 5}}, {{3, 3}, {7, 3}, {7, 7}, {3, 7}}},
+       0.625f},
+      {"star", {{{4, 8}, {2, 0}, {8, 5}, {0, 5}, {6, 0}}}, 0.217f},
+      {"bow", {{{0, 0}, {8, 8}, {8, 0}, {0, 8}}}, 0.5f},
+  };
+  run_script("camera default (projection = orthographic);");
+  for (const auto &[name, contours, area] : cases) {
+    std::vector<QdVector> corners;
+    std::vector<int32_t> indices;
+    for (const auto &contour : contours) {
+      if (!indices.empty()) indices.push_back(-999);
+      for (const auto &[x, y] : contour) {
+        const float u = 1000.0f * x - 4000, v = 1000.0f * y - 4000;
+        corners.push_back({std::round(0.9f * u - 0.2f * v), std::round(0.25f * u + 0.85f * v),
+                           std::round(0.3f * u + 0.4f * v)});
+        indices.push_back(static_cast<int32_t>(corners.size()));
+      }
+    }
+    define_object(name, [&] { add_mesh(corners, {indices}); });
+    add_glowing_surface(name, {1, 0, 0});
+    place(name, name, name);
+    run_script("scale (instance = " + name + ", (0.0003, 0.0003, 0.0003));");
+    for (const QdToken method : {qk_zscanline, qk_zbuffer, qk_painters}) {
+      int filled = 0;
+      for (const QvRgba &pixel : screen_.render(method).pixels) filled += pixel.r > 0.5f;
+      const float whole = 8 * 8 * (0.9f * 0.85f + 0.2f * 0.25f) * 0.09f * 900;
+      EXPECT_NEAR(filled / whole, area, 0.05f) << name << method;
+    }
+    run_script("detach (instance = " + name + ");");
+  }
+}
+
 TEST_F(SilhouetteTest, HolesStayOpenWhateverASurfaceMakesOfThem) {
   const std::vector<QdVector> corners = {{-1, -1, 0},     {1, -1, 0},        {1, 1, 0},
                                          {-1, 1, 0},      {-0.5f, -0.5f, 0}, {0.5f, -0.5f, 0},

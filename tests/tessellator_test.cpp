@@ -24,11 +24,10 @@ Contour square(double x, double y, double size, bool clockwise = false) {
 }
 
 struct Result {
-  TessError error;
   std::vector<Triangle> triangles;
+  Contour corners;   ///< of the polygon, and where its edges cross
   double area = 0;   ///< of the triangles, twice
   double total = 0;  ///< the same without regard to the way that they run
-  size_t num_points = 0;
 };
 
 /// Twice the area as seen along an axis.
@@ -47,8 +46,12 @@ Result tessellate(const std::vector<Contour> &contours, const Vector3d &axis = {
     }
   }
   vec<Triangle> triangles;
-  Result result = {polygon.triangulate(triangles), {triangles.begin(), triangles.end()}};
-  result.num_points = points.size();
+  vec<Crossing> crossings;
+  polygon.triangulate(triangles, crossings);
+  for (const auto &[from, to, part] : crossings) {
+    points.push_back(points[from] + (points[to] - points[from]) * part);
+  }
+  Result result = {{triangles.begin(), triangles.end()}, points};
   for (const auto &[a, b, c] : triangles) {
     const double size = area(axis, points[a], points[b], points[c]);
     result.area += size;
@@ -91,8 +94,6 @@ class Random {
   std::mt19937 generator_;
 };
 
-using TessellatorTest = LibraryTest;
-
 }  // namespace
 
 TEST(Tessellator, CoversRandomPolygonsWithHolesExactly) {
@@ -116,8 +117,7 @@ TEST(Tessellator, CoversRandomPolygonsWithHolesExactly) {
     const Result result = tessellate(contours, axis);
     double expected = 0;
     for (const Contour &contour : contours) expected += contour_area(axis, contour);
-    ASSERT_EQ(result.error, TessError::none);
-    EXPECT_EQ(result.triangles.size(), result.num_points + 2 * (contours.size() - 1) - 2);
+    EXPECT_EQ(result.triangles.size(), result.corners.size() + 2 * (contours.size() - 1) - 2);
     EXPECT_NEAR(result.area, expected, 1e-9);
     // All run the same way.
     EXPECT_NEAR(result.total, std::abs(expected), 1e-9);
@@ -189,7 +189,6 @@ TEST(Tessellator, HolesCanBePartOfTheOutline) {
       Contour contour = outline;
       if (clockwise) std::reverse(contour.begin(), contour.end());
       const Result result = tessellate({contour});
-      EXPECT_EQ(result.error, TessError::none);
       EXPECT_EQ(result.area, clockwise ? -expected : expected);
       EXPECT_EQ(result.total, expected);
     }
@@ -220,7 +219,6 @@ TEST(Tessellator, ManyHolesShareFewCorners) {
     }
   }
   const Result result = tessellate(contours);
-  EXPECT_EQ(result.error, TessError::none);
   EXPECT_EQ(result.triangles.size(), 3 * 226u + 2 * 225 - 2);
   EXPECT_NEAR(result.area, expected, 1e-6);
 }
@@ -232,13 +230,10 @@ TEST(Tessellator, SizeDoesNotMatter) {
       for (int i = 0; i < size; ++i) {
         const double angle = 2 * std::numbers::pi * i / size;
         const double x = scale * std::cos(angle), y = scale * std::sin(angle);
-        if (scale < 1 && size > 100) continue;  // its corners count as the same
         circle.push_back({x, y, 0});
         hole.push_back({x * 0.5, -y * 0.5, 0});
       }
-      if (circle.empty()) continue;
       const Result result = tessellate({circle, hole});
-      EXPECT_EQ(result.error, TessError::none) << scale << " " << size;
       const double expected = contour_area({0, 0, 1}, circle) * 0.75;
       EXPECT_NEAR(result.area, expected, 1e-6 * expected);
       EXPECT_NEAR(result.total, expected, 1e-6 * expected);
@@ -246,42 +241,81 @@ TEST(Tessellator, SizeDoesNotMatter) {
   }
 }
 
-TEST_F(TessellatorTest, FaultsAreToldApart) {
-  Contour tilted = square(1, 1, 1, true), raised = tilted;
-  for (Vector3d &p : tilted) p.z = p.x * 0.1;
-  for (Vector3d &p : raised) p.z = 0.1;
-  const Contour outline = square(0, 0, 3);
-  const struct {
-    TessError error;
-    std::vector<Contour> contours;
-    const char *label;
-  } cases[] = {
-      {TessError::repeated_vertex, {flat({{0, 0}, {1, 0}, {1, 0}, {1, 1}})}, "ERR_TESS4"},
-      {TessError::edges_touch, {flat({{0, 0}, {2, 0}, {2, 2}, {1, 0}, {0, 2}})}, "ERR_TESS2"},
-      {TessError::edges_touch,
-       {flat({{0, 0}, {3, 0}, {3, 3}, {2, 0}, {1, 0}, {0, 3}})},
-       "ERR_TESS2"},
-      {TessError::edges_cross, {flat({{0, 0}, {1, 1}, {1, 0}, {0, 1.5}})}, "ERR_TESS6"},
-      {TessError::contours_not_flat, {outline, tilted}, "ERR_TESS7"},
-      {TessError::contours_not_flat, {outline, raised}, "ERR_TESS7"},
-      {TessError::contours_meet, {outline, square(1, 1, 1)}, "ERR_TESS3"},
-      {TessError::contours_meet, {outline, square(2, 1, 1, true)}, "ERR_TESS3"},
-      {TessError::contours_meet, {outline, square(2, 1, 5, true)}, "ERR_TESS3"},
-  };
-  for (const auto &c : cases) {
-    const Result result = tessellate(c.contours);
-    EXPECT_EQ(result.error, c.error) << c.label;
-    EXPECT_TRUE(result.triangles.empty());
-    report_tessellator_error(c.error);
-    EXPECT_EQ(reports(), c.label);
+TEST(Tessellator, EdgesMayMeet) {
+  const Contour outline = square(0, 0, 8);
+  Contour star, bent = flat({{0, 0}, {4, 4}, {0, 2}, {-4, 4}});
+  for (int i = 0; i < 5; ++i) {
+    const double angle = 0.8 * std::numbers::pi * i;
+    star.push_back({std::cos(angle), std::sin(angle), 0});
   }
-
-  // A bent outline and contours without area are no faults.
-  Contour bent = flat({{0, 0}, {4, 4}, {0, 2}, {-4, 4}});
   bent[1].z = 1;
-  EXPECT_EQ(tessellate({bent}).area, 16);
-  EXPECT_EQ(tessellate({outline, flat({{1, 1}, {2, 2}}), flat({{1, 1}, {2, 2}, {1.5, 1.5}})}).area,
-            18);
-  EXPECT_EQ(tessellate({}).error, TessError::none);
-  EXPECT_EQ(tessellate({{}, flat({{1, 1}})}).triangles.size(), 0u);
+  Contour raised = square(1, 1, 2);
+  for (Vector3d &p : raised) p.z = 0.005;
+  const struct {
+    const char *name;
+    std::vector<Contour> contours;
+    double area;
+  } cases[] = {
+      {"door", {outline, flat({{2, 0}, {4, 0}, {4, 5}, {2, 5}})}, 54},
+      {"door, rounded", {outline, flat({{2, 0.001}, {4, -0.001}, {4, 5}, {2, 5}})}, 54},
+      {"holes that touch", {outline, square(1, 1, 3), square(4, 2, 3)}, 46},
+      {"holes at a corner", {outline, square(1, 1, 3), square(4, 4, 3)}, 46},
+      {"holes that overlap", {outline, square(1, 1, 4), square(3, 3, 4)}, 40},
+      {"a hole that reaches out", {outline, square(6, 1, 4)}, 64},
+      {"twice the same hole", {outline, square(1, 1, 3), square(1, 1, 3)}, 64},
+      {"a hole that fills the outline", {outline, outline}, 0},
+      {"a hole that turns like the outline", {outline, square(1, 1, 3)}, 55},
+      {"a hole a little off the plane", {outline, raised}, 60},
+      {"bow tie", {flat({{0, 0}, {4, 4}, {4, 0}, {0, 4}})}, 8},
+      {"star", {star}, 0.77568},
+      {"a corner on an edge", {flat({{0, 0}, {4, 0}, {4, 4}, {2, 0}, {0, 4}})}, 8},
+      {"a corner twice", {flat({{0, 0}, {4, 0}, {4, 0}, {4, 4}, {0, 0}})}, 8},
+      {"a line that leads back in part", {flat({{0, 0}, {4, 0}, {2, 0}, {2, 2}})}, 2},
+      {"bent", {bent}, 8},
+      {"contours without area",
+       {outline, flat({{1, 1}, {2, 2}}), flat({{1, 1}, {2, 2}, {3, 3}})},
+       64},
+      {"nothing", {{}, flat({{1, 1}})}, 0},
+  };
+  for (const auto &[name, contours, expected] : cases) {
+    const Result result = tessellate(contours);
+    EXPECT_NEAR(result.total, 2 * expected, 0.02) << name;
+    EXPECT_NEAR(result.area, result.total, 1e-9) << name << ": all run the way of the outline";
+  }
+}
+
+// Scribbles, also on a coarse grid, where edges touch and run along each other.
+TEST(Tessellator, InsideIsBehindAnOddNumberOfEdges) {
+  for (unsigned seed = 0; seed < 200; ++seed) {
+    Random random(seed);
+    const bool on_grid = seed % 2;
+    std::vector<Contour> contours(1 + seed % 3);
+    for (Contour &contour : contours) {
+      for (unsigned i = 0; i < 3 + seed % 17; ++i) {
+        const double x = random(0, 6), y = random(0, 6);
+        contour.push_back(on_grid ? Vector3d(std::round(x), std::round(y), 0) : Vector3d(x, y, 0));
+      }
+    }
+    const Result result = tessellate(contours);
+    for (int i = 0; i < 200; ++i) {
+      const Vector3d p = {random(0, 6), random(0, 6), 0};
+      bool inside = false, in_doubt = false;
+      for (const Contour &contour : contours) {
+        for (size_t k = 0; k < contour.size(); ++k) {
+          const Vector3d &a = contour[k], &b = contour[(k + 1) % contour.size()];
+          const double side = area({0, 0, 1}, a, b, p);
+          in_doubt |= std::abs(side) < 0.01;
+          if ((a.y > p.y) != (b.y > p.y)) inside ^= (side > 0) == (b.y > a.y);
+        }
+      }
+      if (in_doubt) continue;
+      const auto holds = [&](const Triangle &t) {
+        const auto side = [&](int k) {
+          return area({0, 0, 1}, result.corners[t[k]], result.corners[t[(k + 1) % 3]], p) > 0;
+        };
+        return side(0) == side(1) && side(1) == side(2);
+      };
+      ASSERT_EQ(std::ranges::count_if(result.triangles, holds), inside) << seed;
+    }
+  }
 }

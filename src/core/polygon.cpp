@@ -49,7 +49,21 @@ struct Projection {
 }  // namespace
 
 bool polygon_normal_newell(std::span<const QvPoint> points, QdVector &out) {
-  return newell(points, out);
+  const bool valid = newell(points, out);
+  if (points.size() != 4) return valid;
+  // The halves of a bow tie turn against each other. Rounding is all that is left of their sum, and
+  // it points anywhere.
+  constexpr float kUpright = 1e-6f, kNothingLeft = 1e-4f;
+  const QdVector a = xyz(points[0]), side = xyz(points[1]) - a;
+  const float lean = dot(out, side);
+  if (valid && lean * lean <= kUpright * dot(side, side)) return true;
+  const QdVector diagonal = xyz(points[2]) - a, half = cross(side, diagonal);
+  const QdVector sum = half + cross(diagonal, xyz(points[3]) - a);
+  if (dot(sum, sum) >= kNothingLeft * dot(half, half)) return valid;
+  const QdVector rest = out;
+  const bool has_half = newell(points.first(3), out);
+  if (dot(out, rest) < 0) out = -out;
+  return has_half;
 }
 
 float polygon_area_points(std::span<const QvPoint> points) {
@@ -65,6 +79,8 @@ int polygon_convexity(std::span<const QvPoint> points, const QdVector *normal) {
   const Projection axes(*normal);
   const auto at = [&](size_t i) { return xyz(points[i % points.size()]); };
   bool left = false, right = false;
+  double last_v = 0;
+  int changes = 0;  // between up and down: a star turns one way, but more than once round
   for (size_t i = 0; i < points.size(); ++i) {
     const QdVector a = at(i), b = at(i + 1), c = at(i + 2);
     const double in_u = double{component(b, axes.u)} - component(a, axes.u);
@@ -74,7 +90,10 @@ int polygon_convexity(std::span<const QvPoint> points, const QdVector *normal) {
     const double turn = in_u * out_v - in_v * out_u;
     left |= turn > 0;
     right |= turn < 0;
+    changes += in_v * last_v < 0;
+    if (in_v != 0) last_v = in_v;
   }
+  if (changes > 2) return 0;
   if (!left) return 1;
   return right ? 0 : -1;
 }

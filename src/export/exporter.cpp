@@ -17,7 +17,6 @@ Exporter::Exporter(const Format &format) : format_(format) {
 bool Exporter::run(const ExportArguments &arguments, ExportStats &stats) {
   const RunningRender running;  // the scene must stay as it is
   stats_ = &stats;
-  tessellator_errors_ = 0;
   read_options(arguments);
   if (file_name_.empty()) {
     report(Severity::error, "ERR_EXPORT_NO_FILE", caller());
@@ -121,7 +120,7 @@ std::optional<Mesh> Exporter::capture(const WalkState &place) {
           .project(poly, tangents);
     };
   }
-  const Kept capture(std::make_unique<PolygonCapture>(options, tessellator_errors_));
+  const Kept capture(std::make_unique<PolygonCapture>(options));
   Surface *surface = place.surface;
   bool is_first = true;
   for (const auto &primitive : primitives) {

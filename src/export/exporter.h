@@ -126,7 +126,6 @@ class Exporter {
   int line_end_ = 2;
   ExportFile file_;
   ExportStats *stats_ = nullptr;
-  int tessellator_errors_ = 0;
 };
 
 inline const Instance &instance_at(const WalkState &place) {

@@ -31,6 +31,7 @@ struct FlatBox {
     u_min -= margin, v_min -= margin;
     u_max += margin, v_max += margin;
   }
+  double size() const { return std::max(u_max - u_min, v_max - v_min); }
   bool overlaps(const FlatBox &other) const {
     return u_min <= other.u_max && other.u_min <= u_max && v_min <= other.v_max &&
            other.v_min <= v_max;

@@ -7,9 +7,6 @@ namespace qv {
 
 namespace {
 
-/// Errors of the tessellator beyond these are counted only.
-constexpr int kReportedErrors = 4;
-
 constexpr QdVector kDefaults[kMeshChannels] = {
     {}, {}, {1, 1, 1}, {0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {},
 };
@@ -50,8 +47,7 @@ bool mirrors(const QdMatrix &matrix) {
   return matrix_adjoint_det(matrix, adjoint) < 0;
 }
 
-PolygonCapture::PolygonCapture(CaptureOptions options, int &tessellator_errors)
-    : options_(std::move(options)), tessellator_errors_(tessellator_errors) {
+PolygonCapture::PolygonCapture(CaptureOptions options) : options_(std::move(options)) {
   wants_ = collecting_wants(options_.textures, options_.tangents);
 }
 
@@ -194,7 +190,6 @@ void PolygonCapture::end_polygon(size_t size) {
 
 void PolygonCapture::feed(Contours &contours, const vec<Corner> &corners) {
   contours.tessellator.begin_contour();
-  if (contours.corners.empty()) contours.outline_size = corners.size();
   for (const Corner &corner : corners) {
     contours.tessellator.add_vertex(corner.values[kVertices]);
     contours.corners.push_back(corner);
@@ -215,16 +210,22 @@ void PolygonCapture::add_contour(const QvPipePoly &poly) {
   contours_.reset();
 }
 
-void PolygonCapture::capture_tessellate_polygon(const Contours &contours) {
+void PolygonCapture::capture_tessellate_polygon(Contours &contours) {
   vec<Triangle> triangles;
-  const TessError error = contours.tessellator.triangulate(triangles);
-  if (error != TessError::none) {
-    if (++tessellator_errors_ <= kReportedErrors) report_tessellator_error(error);
-    add_whole(std::span(contours.corners).first(contours.outline_size));
-    return;
+  vec<Crossing> crossings;
+  contours.tessellator.triangulate(triangles, crossings);
+  vec<Corner> &corners = contours.corners;
+  for (const auto &[from, to, part] : crossings) {
+    Corner corner = corners[from];
+    for (int id = 0; id < kMeshChannels; ++id) {
+      corner.has[id] &= corners[to].has[id];
+      corner.values[id] =
+          between(corner.values[id], corners[to].values[id], static_cast<float>(part));
+    }
+    corners.push_back(corner);
   }
   for (const Triangle &triangle : triangles) {
-    for (const int32_t corner : triangle) capture_add_vertex(contours.corners[corner]);
+    for (const int32_t corner : triangle) capture_add_vertex(corners[corner]);
     end_polygon(3);
   }
 }

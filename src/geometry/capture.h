@@ -1,7 +1,6 @@
 // Meshes from the polygons that primitives send:
 //
-//   int tessellator_errors = 0;
-//   PolygonCapture capture({.tessellate_concave = true}, tessellator_errors);
+//   PolygonCapture capture({.tessellate_concave = true});
 //   for (...) {
 //     capture.set_surface(...);
 //     capture.add(primitive, to_world);
@@ -38,9 +37,7 @@ struct CaptureOptions {
 
 class PolygonCapture : public PolygonSink {
  public:
-  /// `tessellator_errors` counts the polygons that could not be cut into triangles. The first ones
-  /// are reported. Their outlines are captured as they were given.
-  PolygonCapture(CaptureOptions options, int &tessellator_errors);
+  explicit PolygonCapture(CaptureOptions options);
 
   /// Adds a primitive's polygons. Those that inherit their surface get the one in force now.
   void add(Primitive &primitive, const QdMatrix &to_world = kIdentity);
@@ -65,7 +62,6 @@ class PolygonCapture : public PolygonSink {
   struct Contours {
     Tessellator tessellator;
     vec<Corner> corners;
-    size_t outline_size = 0;  ///< of the corners, the first ones
   };
 
   bool polygon(QvPipePoly &poly) override;
@@ -78,7 +74,7 @@ class PolygonCapture : public PolygonSink {
   void add_whole(std::span<const Corner> corners);
   void add_contour(const QvPipePoly &poly);
   static void feed(Contours &contours, const vec<Corner> &corners);
-  void capture_tessellate_polygon(const Contours &contours);
+  void capture_tessellate_polygon(Contours &contours);
   void capture_add_vertex(const Corner &corner);
   void end_polygon(size_t size);
 
@@ -94,7 +90,6 @@ class PolygonCapture : public PolygonSink {
   bool transform_copy(const QdMatrix &to_world);
 
   const CaptureOptions options_;
-  int &tessellator_errors_;
   Mesh mesh_;
   vec<Corner> corners_;  ///< of the polygon under way
   QdMatrix to_world_ = kIdentity;

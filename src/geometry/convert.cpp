@@ -8,8 +8,7 @@
 namespace qv {
 
 std::optional<Mesh> convert_to_mesh(Primitive &primitive) {
-  int errors = 0;
-  PolygonCapture capture({.own_colours_only = true}, errors);
+  PolygonCapture capture({.own_colours_only = true});
   capture.set_surface(*lookup_surface(kInheritedSurface));
   capture.add(primitive);
   auto mesh = capture.capture_build_indexed_polygons();

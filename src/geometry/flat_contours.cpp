@@ -10,8 +10,6 @@ namespace {
 /// In parts of an edge's length.
 constexpr double kNear = 1e-6;
 
-enum class Meeting { apart, touching, crossing };
-
 FlatPoint operator-(const FlatPoint &p, const FlatPoint &q) {
   return {p.u - q.u, p.v - q.v};
 }
@@ -22,22 +20,21 @@ double dot(const FlatPoint &p, const FlatPoint &q) {
   return p.u * q.u + p.v * q.v;
 }
 
-Meeting tess_segments_intersect(const FlatPoint &a, const FlatPoint &b, const FlatPoint &c,
-                                const FlatPoint &d) {
-  const auto is_end = [](double t) { return std::abs(t) < kNear || std::abs(t - 1) < kNear; };
-  const auto is_within = [](double t) { return t > -kNear && t < 1 + kNear; };
-  constexpr double kParallel = 1e-9;  // as the sine of the angle
-  const FlatPoint ab = b - a, cd = d - c, ca = a - c;
-  const double squared = dot(ab, ab), sine = cross(ab, cd);
-  if (sine * sine > kParallel * kParallel * squared * dot(cd, cd)) {
-    const double on_ab = cross(cd, ca) / sine, on_cd = cross(ab, ca) / sine;
-    if (!is_within(on_ab) || !is_within(on_cd)) return Meeting::apart;
-    return is_end(on_ab) || is_end(on_cd) ? Meeting::touching : Meeting::crossing;
-  }
-  if (std::abs(cross(ab, ca)) > kNear * squared) return Meeting::apart;
-  const double at_c = dot(ab, c - a) / squared, at_d = dot(ab, d - a) / squared;
-  const bool apart = std::max(at_c, at_d) < -kNear || std::min(at_c, at_d) > 1 + kNear;
-  return apart ? Meeting::apart : Meeting::touching;
+/// True also for lines that pass each other within the reach.
+bool tess_segments_intersect(const FlatPoint &a, const FlatPoint &b, const FlatPoint &c,
+                             const FlatPoint &d, double reach) {
+  const FlatPoint ab = b - a, cd = d - c;
+  const double c_side = cross(ab, c - a), d_side = cross(ab, d - a);
+  const bool splits_cd = c_side * d_side < 0;
+  const double nearest = std::min(std::abs(c_side), std::abs(d_side));
+  if (!splits_cd && nearest * nearest > reach * reach * dot(ab, ab)) return false;
+  if (splits_cd && cross(cd, a - c) * cross(cd, b - c) < 0) return true;
+  const auto is_near = [&](const FlatPoint &p, const FlatPoint &from, const FlatPoint &way) {
+    const double part = std::clamp(dot(p - from, way) / dot(way, way), 0.0, 1.0);
+    const FlatPoint off = {p.u - from.u - part * way.u, p.v - from.v - part * way.v};
+    return dot(off, off) <= reach * reach;
+  };
+  return is_near(c, a, ab) || is_near(d, a, ab) || is_near(a, c, cd) || is_near(b, c, cd);
 }
 
 /// How far from an edge something may lie and still touch it.
@@ -52,16 +49,12 @@ FlatBox box_around(const FlatPoint &a, const FlatPoint &b) {
   return box;
 }
 
-bool has_repeated_vertex(std::span<const Vector3d> points) {
-  constexpr double kSame = 1e-6;
-  double shortest = FlatBox::kInfinity, longest = 0;
-  for (size_t i = 1; i < points.size(); ++i) {
-    const Vector3d step = points[i] - points[i - 1];
-    const double length = std::max({std::abs(step.x), std::abs(step.y), std::abs(step.z)});
-    shortest = std::min(shortest, length);
-    longest = std::max(longest, length);
+bool is_straight(std::span<const Vector3d> points) {
+  for (size_t i = 2; i < points.size(); ++i) {
+    const Vector3d area = cross(points[i - 1] - points[0], points[i] - points[0]);
+    if (dot(area, area) > 0) return false;
   }
-  return shortest <= kSame * std::min(longest, 1.0);
+  return true;
 }
 
 }  // namespace
@@ -69,49 +62,35 @@ bool has_repeated_vertex(std::span<const Vector3d> points) {
 FlatContours::FlatContours(const vec<Vector3d> &points, const vec<size_t> &starts)
     : owner_(points.size(), -1) {
   for (size_t i = 0; i < starts.size(); ++i) {
-    const size_t first = starts[i], end = i + 1 < starts.size() ? starts[i + 1] : points.size();
-    const std::span<const Vector3d> own(points.data() + first, end - first);
-    if (has_repeated_vertex(own)) fault_ = TessError::repeated_vertex;
+    const auto [first, end] = contour_range(starts, i, points.size());
+    const std::span own(points.begin() + first, points.begin() + end);
     if (own.size() < 3) continue;
     NewellNormal newell;
     for (size_t k = 0; k < own.size(); ++k) newell.add_edge(own[k], own[(k + 1) % own.size()]);
     QdVector normal;
-    if (!newell.get(normal)) continue;
+    if (!newell.get(normal)) {
+      is_sound_ &= is_straight(own);  // or it turns both ways, like an 8
+      continue;
+    }
     if (contours_.empty()) normal_ = normal;
     const auto number = static_cast<int32_t>(contours_.size());
-    std::fill_n(owner_.begin() + static_cast<std::ptrdiff_t>(first), own.size(), number);
-    contours_.push_back({static_cast<int32_t>(first), static_cast<int32_t>(end)});
+    std::fill_n(owner_.begin() + first, own.size(), number);
+    contours_.push_back({first, end});
   }
   if (!contours_.empty()) project(points);
 }
 
 void FlatContours::project(const vec<Vector3d> &points) {
-  // Without the coordinate in which the plane is seen best.
+  // Without the coordinate in which the plane is seen best. Contours may be bent, and holes lie a
+  // little beside the plane: the triangles follow their corners.
   const double x = std::abs(normal_.x), y = std::abs(normal_.y), z = std::abs(normal_.z);
-  const bool along_x = x > y && x > z, along_y = !along_x && y > z;
+  const int axis = x > y && x > z ? 0 : y > z ? 1 : 2;
   flat_.reserve(points.size());
-  for (const Vector3d &p : points) {
-    flat_.push_back({along_x ? p.y : p.x, along_x || along_y ? p.z : p.y});
-  }
+  for (const Vector3d &p : points) flat_.push_back(flatten(p, axis));
   edges_.emplace(points.size(), [&](size_t i) {
     return owner_[i] < 0 ? FlatBox()
                          : box_around(flat_[i], flat_[next_point(static_cast<int32_t>(i))]);
   });
-  // A single contour may be bent: its triangles follow it.
-  const bool all_flat =
-      std::all_of(contours_.begin() + 1, contours_.end(),
-                  [&](const Contour &contour) { return is_flat(contour, points); });
-  if (fault_ == TessError::none && !all_flat) fault_ = TessError::contours_not_flat;
-}
-
-bool FlatContours::is_flat(const Contour &contour, const vec<Vector3d> &points) const {
-  const Vector3d &origin = points[contours_[0].first];
-  return std::all_of(points.begin() + contour.first, points.begin() + contour.end,
-                     [&](const Vector3d &p) {
-                       // Far from the origin, single precision rounds coordinates off the plane.
-                       const double size = std::max({std::abs(p.x), std::abs(p.y), std::abs(p.z)});
-                       return std::abs(dot(normal_, p - origin)) <= std::max(1e-5, 1e-6 * size);
-                     });
 }
 
 void FlatContours::measure(Contour &contour) const {
@@ -127,20 +106,20 @@ void FlatContours::measure(Contour &contour) const {
 // --- meeting edges -------------------------------------------------------------------------------
 
 template <class Test>
-bool FlatContours::any_edge_near(int32_t a, int32_t b, Test test) const {
-  const FlatPoint &from = flat_[a], &to = flat_[b];
-  return edges_->any({from, to, reach(from, to)},
+bool FlatContours::any_edge_near(int32_t a, int32_t b, double reach, Test test) const {
+  return edges_->any({flat_[a], flat_[b], reach},
                      [&](size_t item) { return test(static_cast<int32_t>(item)); });
 }
 
 bool FlatContours::line_meets(int32_t a, int32_t b, int32_t from, int32_t to) const {
   if (from == a || from == b || to == a || to == b) return false;
-  return tess_segments_intersect(flat_[a], flat_[b], flat_[from], flat_[to]) != Meeting::apart;
+  return tess_segments_intersect(flat_[a], flat_[b], flat_[from], flat_[to],
+                                 reach(flat_[a], flat_[b]));
 }
 
 int32_t FlatContours::edge_between(int32_t a, int32_t b) const {
   int32_t found = -1;
-  any_edge_near(a, b, [&](int32_t edge) {
+  any_edge_near(a, b, reach(flat_[a], flat_[b]), [&](int32_t edge) {
     if (!line_meets(a, b, edge, next_point(edge))) return false;
     found = edge;
     return true;
@@ -148,28 +127,20 @@ int32_t FlatContours::edge_between(int32_t a, int32_t b) const {
   return found;
 }
 
-TessError FlatContours::check_self_intersection(const Contour &contour) const {
-  TessError error = TessError::none;
-  for (int32_t i = contour.first; i < contour.end && error == TessError::none; ++i) {
+bool FlatContours::edges_meet() const {
+  FlatBox box;
+  for (const FlatPoint &p : flat_) box.include(p);
+  const double touching = kTouching * box.size();
+  for (int32_t i = 0; i < static_cast<int32_t>(flat_.size()); ++i) {
+    if (owner_[i] < 0) continue;
     const int32_t end = next_point(i);
-    any_edge_near(i, end, [&](int32_t other) {
-      const int32_t other_end = other < contour.end ? next_point(other) : i;
-      if (other <= i + 1 || other_end == i) return false;
-      const Meeting met =
-          tess_segments_intersect(flat_[i], flat_[end], flat_[other], flat_[other_end]);
-      if (met == Meeting::touching) error = TessError::edges_touch;
-      if (met == Meeting::crossing) error = TessError::edges_cross;
-      return met != Meeting::apart;
-    });
-  }
-  return error;
-}
-
-bool FlatContours::meets_one_before(const Contour &contour) const {
-  for (int32_t i = contour.first; i < contour.end; ++i) {
-    const int32_t end = next_point(i);
-    if (any_edge_near(i, end, [&](int32_t other) {
-          return other < contour.first && line_meets(i, end, other, next_point(other));
+    if (any_edge_near(i, end, touching, [&](int32_t other) {
+          if (other >= i) return false;
+          const int32_t other_end = next_point(other);
+          return owner_[i] == owner_[other]
+                     ? line_meets(i, end, other, other_end)
+                     : tess_segments_intersect(flat_[i], flat_[end], flat_[other], flat_[other_end],
+                                               touching);
         })) {
       return true;
     }
@@ -204,7 +175,9 @@ vec<int32_t> FlatContours::contours_around(int32_t number) const {
   return around;
 }
 
-TessError FlatContours::classify_contours() {
+bool FlatContours::classify() {
+  if (!is_sound_ || edges_meet()) return false;
+  std::ranges::for_each(contours_, [&](Contour &contour) { measure(contour); });
   const auto area = [&](int32_t number) { return contours_[number].area; };
   vec<int32_t> order(contours_.size());
   std::iota(order.begin(), order.end(), 0);
@@ -216,21 +189,9 @@ TessError FlatContours::classify_contours() {
       continue;
     }
     Contour &outline = contours_[*std::ranges::min_element(around, std::less(), area)];
-    if (outline.clockwise == contours_[number].clockwise) return TessError::contours_meet;
     outline.holes.insert(outline.holes.begin(), number);
   }
-  return TessError::none;
-}
-
-TessError FlatContours::check() {
-  if (fault_ != TessError::none) return fault_;
-  for (Contour &contour : contours_) {
-    measure(contour);
-    const TessError error = check_self_intersection(contour);
-    if (error != TessError::none) return error;
-    if (meets_one_before(contour)) return TessError::contours_meet;
-  }
-  return classify_contours();
+  return true;
 }
 
 }  // namespace qv

@@ -9,9 +9,18 @@
 
 namespace qv {
 
+/// Contours that come this near each other touch, in parts of the polygon's size: their corners are
+/// often given in whole millimetres.
+inline constexpr double kTouching = 1.0 / 4096;
+
 /// Twice the area of a triangle, negative for one that runs clockwise.
 inline double turn(const FlatPoint &a, const FlatPoint &b, const FlatPoint &c) {
   return (b.u - a.u) * (c.v - a.v) - (b.v - a.v) * (c.u - a.u);
+}
+
+/// Leaves out a coordinate: 0 for x.
+inline FlatPoint flatten(const Vector3d &p, int axis) {
+  return {axis == 0 ? p.y : p.x, axis == 2 ? p.y : p.z};
 }
 
 class FlatContours {
@@ -26,8 +35,8 @@ class FlatContours {
   /// `starts` holds the first point of each contour. Those without area are left out.
   FlatContours(const vec<Vector3d> &points, const vec<size_t> &starts);
 
-  /// Finds faults and tells outlines from holes. The rest is for polygons without a fault.
-  TessError check();
+  /// Tells outlines from holes. False when edges touch or cross: the rest is not for such polygons.
+  bool classify();
 
   int32_t next_point(int32_t point) const {
     const Contour &contour = contours_[owner_[point]];
@@ -45,20 +54,17 @@ class FlatContours {
  private:
   /// Calls test(edge) for the edges near the line between two points, until it answers true.
   template <class Test>
-  bool any_edge_near(int32_t a, int32_t b, Test test) const;
+  bool any_edge_near(int32_t a, int32_t b, double reach, Test test) const;
 
   void project(const vec<Vector3d> &points);
-  bool is_flat(const Contour &contour, const vec<Vector3d> &points) const;
   void measure(Contour &contour) const;
-  TessError check_self_intersection(const Contour &contour) const;
-  bool meets_one_before(const Contour &contour) const;
+  bool edges_meet() const;
   vec<int32_t> contours_around(int32_t number) const;
-  TessError classify_contours();
 
   vec<Contour> contours_;
   vec<int32_t> outlines_;
   vec<int32_t> owner_;  ///< the contour of each point, -1 for none
-  TessError fault_ = TessError::none;
+  bool is_sound_ = true;
   Vector3d normal_;  ///< of the first contour, unit length
   vec<FlatPoint> flat_;
   std::optional<BoxTree> edges_;  ///< by the points where they begin

@@ -90,8 +90,10 @@ vec<Triangle> cap_triangles(const vec<CurvePoint> &contour) {
   polygon.begin_contour();
   for (int32_t i = 0; i < count; ++i) polygon.add_vertex(contour[i].position);
   vec<Triangle> triangles;
-  if (polygon.triangulate(triangles) == TessError::none) return triangles;
-  // A contour that crosses itself has no face of its own: a fan closes the body all the same.
+  vec<Crossing> crossings;
+  polygon.triangulate(triangles, crossings);
+  if (crossings.empty()) return triangles;
+  // The face of a contour that crosses itself has gaps: a fan closes the body all the same.
   triangles.clear();
   for (int32_t i = 0; i + 2 < count; ++i) triangles.push_back({i, i + 1, count - 1});
   return triangles;

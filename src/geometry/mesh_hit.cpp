@@ -40,8 +40,8 @@ int32_t mesh_ray_hit(const Mesh &mesh, const QdVector &origin, const QdVector &d
   const auto is_aside = [&](std::span<const int32_t> corners) {
     unsigned shared = ~0u;
     for (const int32_t corner : corners) {
-      if (corner == kHoleMarker || !shared) break;
-      shared &= sides[corner - 1];
+      if (!shared) break;
+      if (corner != kHoleMarker) shared &= sides[corner - 1];
     }
     return shared != 0;
   };
@@ -51,25 +51,21 @@ int32_t mesh_ray_hit(const Mesh &mesh, const QdVector &origin, const QdVector &d
     if (polygon.size < 3 || is_aside(corners) || !make_indexed_normal(mesh, polygon, normal)) {
       continue;
     }
-    const auto meets = [&](const Contour &contour, float &reach, QdVector &place) {
+    // Inside is what lies in an odd number of contours.
+    bool inside = false;
+    float reach = 0;
+    QdVector place;
+    for_each_contour(corners, [&](const Contour &contour) {
       points.clear();
       for (const int32_t corner : corners.subspan(contour.first, contour.size)) {
         points.push_back(vertices.at(corner));
       }
-      return intersect_polygon(points, normal, origin, direction, reach, place);
-    };
-
-    float reach = nearest;
-    QdVector place;
-    if (!meets(outer_contour(corners), reach, place) || reach >= nearest) continue;
-    bool in_hole = false;
-    for_each_contour(corners, [&](const Contour &contour) {
-      // Rounding may put a hole a little behind its outline.
       float any = std::numeric_limits<float>::max();
-      QdVector ignored;
-      if (contour.first > 0 && !in_hole) in_hole = meets(contour, any, ignored);
+      if (!intersect_polygon(points, normal, origin, direction, any, place)) return;
+      inside = !inside;
+      reach = any;
     });
-    if (in_hole) continue;
+    if (!inside || reach >= nearest) continue;
     nearest = distance = reach;
     hit = place;
     found = polygon.number + 1;

@@ -19,6 +19,18 @@ namespace qv {
 
 struct Mesh;
 
+// What lies between two vertices, at part t of the way.
+inline QvPoint between(const QvPoint &p, const QvPoint &q, float t) {
+  return {p.x + t * (q.x - p.x), p.y + t * (q.y - p.y), p.z + t * (q.z - p.z), 1};
+}
+inline QvRgba between(const QvRgba &p, const QvRgba &q, float t) {
+  return {p.r + t * (q.r - p.r), p.g + t * (q.g - p.g), p.b + t * (q.b - p.b),
+          p.a + t * (q.a - p.a)};
+}
+inline QdVector between(const QdVector &p, const QdVector &q, float t) {
+  return p + (q - p) * t;
+}
+
 /// One element per vertex. They only grow, and growing loses their contents.
 struct PolygonArrays {
   vec<QvPoint> vertices;

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <deque>
 
-#include "core/report.h"
 #include "geometry/ear_clipper.h"
+#include "geometry/even_odd.h"
 #include "geometry/mesh_search.h"
 
 namespace qv {
@@ -17,7 +17,7 @@ class BridgeCutter {
  public:
   explicit BridgeCutter(const vec<Vector3d> &points) : points_(points) {}
 
-  void add_contour(size_t first, size_t end);
+  void add_contour(int32_t begin, int32_t end);
 
   /// The points of all contours, and where each contour begins.
   vec<int32_t> order;
@@ -36,10 +36,9 @@ class BridgeCutter {
   const vec<Vector3d> &points_;
 };
 
-void BridgeCutter::add_contour(size_t first, size_t end) {
+void BridgeCutter::add_contour(int32_t begin, int32_t end) {
   // An edge has the number of the point where it begins.
-  const auto size = static_cast<int32_t>(end - first);
-  const auto begin = static_cast<int32_t>(first);
+  const int32_t size = end - begin;
   const auto end_of = [&](int32_t edge) { return begin + (edge + 1) % size; };
   vec<int32_t> next(size), previous(size);
   const auto link = [&](int32_t from, int32_t to) {
@@ -51,6 +50,11 @@ void BridgeCutter::add_contour(size_t first, size_t end) {
   vec<uint8_t> is_done(size);
   HashChains edges(size);
   for (int32_t edge = 0; edge < size; ++edge) {
+    if (same(begin + edge, end_of(edge))) {  // twice the same corner
+      link(previous[edge], next[edge]);
+      is_done[edge] = true;
+      continue;
+    }
     const uint64_t ends = hash(points_[begin + edge]) + hash(points_[end_of(edge)]);
     int32_t back = edges.newest(ends);
     while (back >= 0 && (is_done[back] || !same(begin + back, end_of(edge)) ||
@@ -90,7 +94,7 @@ class RingMerger {
     int32_t point, previous, next;
   };
 
-  int32_t add_contour(const FlatContours::Contour &contour);
+  int32_t add_contour(const FlatContours::Contour &contour, bool backwards);
   bool tess_find_bridge(int32_t ring, int32_t hole, bool reuse, int32_t &a, int32_t &b);
   bool is_free(int32_t a, int32_t b);
   bool leads_inside(const Corner &corner, int32_t to) const;
@@ -108,11 +112,12 @@ class RingMerger {
   int32_t obstacle_ = -1;  ///< the edge that the last line met
 };
 
-int32_t RingMerger::add_contour(const FlatContours::Contour &contour) {
+int32_t RingMerger::add_contour(const FlatContours::Contour &contour, bool backwards) {
   const auto first = static_cast<int32_t>(corners_.size());
-  for (int32_t point = contour.first; point < contour.end; ++point) {
-    const auto corner = static_cast<int32_t>(corners_.size());
-    corners_.push_back({point, corner - 1, corner + 1});
+  for (int32_t i = 0; i < contour.end - contour.first; ++i) {
+    const int32_t corner = first + i;
+    corners_.push_back(
+        {backwards ? contour.end - 1 - i : contour.first + i, corner - 1, corner + 1});
   }
   link(static_cast<int32_t>(corners_.size()) - 1, first);
   return first;
@@ -181,9 +186,12 @@ vec<int32_t> RingMerger::tess_merge_holes(const FlatContours::Contour &outline) 
   corners_.clear();
   bridges_.clear();
   clockwise_ = outline.clockwise;
-  const int32_t ring = add_contour(outline);
+  const int32_t ring = add_contour(outline, false);
   std::deque<int32_t> holes;
-  for (const int32_t hole : outline.holes) holes.push_back(add_contour(contours_.contour(hole)));
+  for (const int32_t number : outline.holes) {
+    const FlatContours::Contour &hole = contours_.contour(number);
+    holes.push_back(add_contour(hole, hole.clockwise == clockwise_));
+  }
 
   // A hole behind others waits until they belong to the ring.
   bool reuse = false;
@@ -215,40 +223,41 @@ vec<int32_t> RingMerger::tess_merge_holes(const FlatContours::Contour &outline) 
 
 }  // namespace
 
-TessError Tessellator::triangulate(vec<Triangle> &triangles) const {
+void Tessellator::triangulate(vec<Triangle> &triangles, vec<Crossing> &crossings) const {
+  triangles.clear();
+  crossings.clear();
+  const auto is_finite = [](const Vector3d &p) { return std::isfinite(p.x + p.y + p.z); };
+  if (!std::ranges::all_of(points_, is_finite)) return;
+  if (clip_ears(triangles)) return;
+  triangles.clear();
+  fill_even_odd(points_, starts_, triangles, crossings);
+}
+
+/// Makes the fewest triangles, without new corners. False when edges touch or cross.
+bool Tessellator::clip_ears(vec<Triangle> &triangles) const {
   BridgeCutter cut(points_);
   for (size_t i = 0; i < starts_.size(); ++i) {
-    cut.add_contour(starts_[i], i + 1 < starts_.size() ? starts_[i + 1] : points_.size());
+    const auto [first, end] = contour_range(starts_, i, points_.size());
+    cut.add_contour(first, end);
   }
   vec<Vector3d> points;
   points.reserve(cut.order.size());
   for (const int32_t number : cut.order) points.push_back(points_[number]);
   FlatContours contours(points, cut.starts);
-  const TessError error = contours.check();
-  if (error != TessError::none) return error;
+  if (!contours.classify()) return false;
 
-  const size_t before = triangles.size();
   RingMerger merger(contours);
   for (const int32_t number : contours.outlines()) {
     const FlatContours::Contour &outline = contours.contour(number);
     const vec<int32_t> ring = merger.tess_merge_holes(outline);
     if (ring.empty() || !EarClipper(contours.points(), ring, outline.clockwise).clip(triangles)) {
-      triangles.resize(before);
-      return TessError::no_ear;
+      return false;
     }
   }
-  for (size_t i = before; i < triangles.size(); ++i) {
-    for (int32_t &corner : triangles[i]) corner = cut.order[corner];
+  for (Triangle &triangle : triangles) {
+    for (int32_t &corner : triangle) corner = cut.order[corner];
   }
-  return TessError::none;
-}
-
-void report_tessellator_error(TessError error) {
-  constexpr const char *kCaller = "TesselatorError()";
-  constexpr ReportLabel<const char *> kLabels[] = {
-      "ERR_TESS1", "ERR_TESS2", "ERR_TESS3", "ERR_TESS4", "ERR_TESS5", "ERR_TESS6", "ERR_TESS7",
-  };
-  report(Severity::error, kLabels[static_cast<int>(error)], kCaller);
+  return true;
 }
 
 }  // namespace qv

@@ -1,36 +1,39 @@
-// Cuts flat polygons into triangles: outlines of any shape, with holes and islands in them.
+// Cuts polygons into triangles: outlines of any shape, with holes and islands in them.
 //
 //   Tessellator polygon;
 //   for (...) {
 //     polygon.begin_contour();
 //     for (...) polygon.add_vertex(p);
 //   }
-//   TessError error = polygon.triangulate(triangles);
+//   polygon.triangulate(triangles, crossings);
 //
-// A hole runs the other way round than the outline that it lies in. It may also be drawn as part of
-// its outline, with a bridge that runs there and back. Contours without area are left out.
+// Contours run either way. A hole may also be drawn as part of its outline, with a bridge that runs
+// there and back. Where contours touch or cross, inside is what an odd number of edges separates
+// from the outside.
 #pragma once
 
 #include <array>
+#include <utility>
 
 #include "geometry/spline.h"
 
 namespace qv {
 
-enum class TessError {
-  none,
-  edges_touch,       ///< a corner lies on another edge of its contour
-  contours_meet,     ///< they touch or cross, or a hole runs the same way as its outline
-  repeated_vertex,   ///< twice in a row
-  no_ear,            ///< no further triangle could be cut off
-  edges_cross,       ///< of the same contour
-  contours_not_flat  ///< not all in the plane of the first
+/// A contour's points, from the first to behind the last. `starts` holds the first one of each.
+inline std::pair<int32_t, int32_t> contour_range(const vec<size_t> &starts, size_t number,
+                                                 size_t num_points) {
+  const size_t end = number + 1 < starts.size() ? starts[number + 1] : num_points;
+  return {static_cast<int32_t>(starts[number]), static_cast<int32_t>(end)};
+}
+
+/// A corner that a polygon did not have, where one of its edges crosses another.
+struct Crossing {
+  int32_t from, to;  ///< the corners at the ends of the edge
+  double part;       ///< of the way between them
 };
 
-/// Tells the host why a polygon was not cut.
-void report_tessellator_error(TessError error);
-
-/// The numbers of its corners, in the order in which they were added, from 0.
+/// The numbers of its corners, in the order in which they were added, from 0. Those of crossings
+/// follow.
 using Triangle = std::array<int32_t, 3>;
 
 class Tessellator {
@@ -38,10 +41,12 @@ class Tessellator {
   void begin_contour() { starts_.push_back(points_.size()); }
   void add_vertex(const Vector3d &position) { points_.push_back(position); }
 
-  /// Appends the triangles, which run the way of their outline; none after an error.
-  TessError triangulate(vec<Triangle> &triangles) const;
+  /// Fills both lists. The triangles run the way of their outline.
+  void triangulate(vec<Triangle> &triangles, vec<Crossing> &crossings) const;
 
  private:
+  bool clip_ears(vec<Triangle> &triangles) const;
+
   vec<Vector3d> points_;
   vec<size_t> starts_;
 };

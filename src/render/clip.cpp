@@ -5,22 +5,6 @@ namespace {
 
 using Plane = ViewVolume::Plane;
 
-template <class T>
-T between(const T &p, const T &c, float t);
-template <>
-QvPoint between(const QvPoint &p, const QvPoint &c, float t) {
-  return {p.x + t * (c.x - p.x), p.y + t * (c.y - p.y), p.z + t * (c.z - p.z), 1};
-}
-template <>
-QvRgba between(const QvRgba &p, const QvRgba &c, float t) {
-  return {p.r + t * (c.r - p.r), p.g + t * (c.g - p.g), p.b + t * (c.b - p.b),
-          p.a + t * (c.a - p.a)};
-}
-template <>
-QdVector between(const QdVector &p, const QdVector &c, float t) {
-  return p + (c - p) * t;
-}
-
 /// One plane's cut through a polygon.
 class PlaneCut {
  public:

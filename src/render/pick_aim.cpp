@@ -88,16 +88,11 @@ class RaySink : public PolygonSink {
     if (poly.num_vertices < 3) return true;
     if (!poly.is_hole) keep_last();
     has_polygons_ = true;
-    const bool met = meets(poly);
-    if (!poly.is_hole) {
-      is_met_ = met;
-    } else if (met) {
-      is_met_ = false;
-    }
-    return is_met_;
+    is_met_ ^= meets(poly);  // inside an odd number of its contours
+    return true;
   }
 
-  /// For an outline, also notes where.
+  /// Also notes where.
   bool meets(const QvPipePoly &poly) {
     const std::span<const QvPoint> vertices(poly.vertices, static_cast<size_t>(poly.num_vertices));
     QdVector normal, place;
@@ -108,7 +103,7 @@ class RaySink : public PolygonSink {
     if (!intersect_polygon(points_, normal, ray_.origin, ray_.direction, distance, place)) {
       return false;
     }
-    if (!poly.is_hole) distance_ = distance;
+    distance_ = distance;
     return true;
   }
 

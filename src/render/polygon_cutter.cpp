@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 namespace qv {
 namespace {
@@ -36,9 +37,10 @@ bool is_convex(const QvPipePoly &poly) {
 }
 
 /// False when no more than rounding bends an outline inwards, as where corners lie on a straight
-/// edge. All its bends count together: a long dent may have many corners.
+/// edge. All its bends count together: a long dent may have many corners. A star turns one way, but
+/// more than once round.
 bool has_dents(std::span<const QvPoint> outline) {
-  constexpr float kLeastBend = 0.001f;  // in radians
+  constexpr float kLeastBend = 0.001f, kRound = 2 * std::numbers::pi_v<float>;  // in radians
   QdVector normal;
   polygon_normal_newell(outline, normal);
   while (outline.size() > 2 && outline.back() == outline[outline.size() - 2]) {
@@ -54,7 +56,7 @@ bool has_dents(std::span<const QvPoint> outline) {
     corner = xyz(next);
     in = out;
   }
-  return std::min(left, right) > kLeastBend;
+  return std::min(left, right) > kLeastBend || std::max(left, right) > 1.5f * kRound;
 }
 
 }  // namespace
@@ -97,42 +99,24 @@ void PolygonCutter::append(const QvPipePoly &contour) {
 }
 
 void PolygonCutter::cut() {
+  triangles_.clear();
   Tessellator tessellator;
-  vec<int32_t> vertices;  // by their numbers in the tessellator
-  bool is_finite = true;
-  const auto add_contour = [&](const Contour &contour) {
-    const std::span<const QvPoint> points(&arrays_.vertices[contour.first],
-                                          contour.end - contour.first);
-    // Holes may turn either way here, but not there.
-    QdVector normal;
-    polygon_normal_newell(points, normal);
-    const bool backwards = contour.first > 0 && dot(normal, normal_) > 0;
+  for (const auto &[first, end] : contours_) {
     tessellator.begin_contour();
-    const size_t begin = vertices.size();
-    for (size_t i = 0; i < points.size(); ++i) {
-      const size_t vertex = contour.first + (backwards ? points.size() - 1 - i : i);
-      const QvPoint &place = arrays_.vertices[vertex];
-      const auto is_at = [&](int32_t other) { return arrays_.vertices[other] == place; };
-      if (vertices.size() > begin && is_at(vertices.back())) continue;
-      if (i + 1 == points.size() && vertices.size() > begin && is_at(vertices[begin])) continue;
-      is_finite &= std::isfinite(place.x) && std::isfinite(place.y) && std::isfinite(place.z);
-      tessellator.add_vertex(xyz(place));
-      vertices.push_back(static_cast<int32_t>(vertex));
+    for (size_t i = first; i < end; ++i) tessellator.add_vertex(xyz(arrays_.vertices[i]));
+  }
+  tessellator.triangulate(triangles_, crossings_);
+  const auto add_crossings = [&](auto &values) {
+    for (const auto &[from, to, part] : crossings_) {
+      values.push_back(between(values[from], values[to], static_cast<float>(part)));
     }
   };
-  std::ranges::for_each(contours_, add_contour);
-
-  triangles_.clear();
-  if (is_finite && tessellator.triangulate(triangles_) == TessError::none) {
-    for (Triangle &triangle : triangles_) {
-      for (int32_t &corner : triangle) corner = vertices[corner];
-    }
-    return;
-  }
-  // Not a sound polygon: without its holes, and as if it were convex.
-  triangles_.clear();
-  const auto last = static_cast<int32_t>(contours_.front().end) - 1;
-  for (int32_t i = 0; i + 1 < last; ++i) triangles_.push_back({i, i + 1, last});
+  add_crossings(arrays_.vertices);
+  add_crossings(arrays_.normals);
+  add_crossings(arrays_.colours);
+  add_crossings(arrays_.texcoords);
+  add_crossings(arrays_.tangents_u);
+  add_crossings(arrays_.tangents_v);
 }
 
 template <class VertexAt>

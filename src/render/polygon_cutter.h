@@ -39,6 +39,7 @@ class PolygonCutter {
   PolygonArrays arrays_, part_;
   vec<Contour> contours_;
   vec<Triangle> triangles_;
+  vec<Crossing> crossings_;
 };
 
 }  // namespace qv

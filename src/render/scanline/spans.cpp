@@ -193,6 +193,13 @@ void ScanSpans::cut(uint32_t polygon) {
   }
   std::ranges::sort(edges_, std::greater{}, &CutEdge::first_row);
 
+  const auto at = [](float height) {
+    return [height](const CutEdge *edge) { return edge->line.at(height); };
+  };
+  const auto sort_crossed = [&](float height) { std::ranges::sort(crossed_, {}, at(height)); };
+  const auto is_sorted_at = [&](float height) {
+    return std::ranges::is_sorted(crossed_, {}, at(height));
+  };
   cuts_.clear();
   auto next = edges_.begin();
   int row = 0;
@@ -200,11 +207,15 @@ void ScanSpans::cut(uint32_t polygon) {
     if (crossed_.empty()) row = next->first_row;
     while (next != edges_.end() && next->first_row == row) crossed_.push_back(&*next++);
 
-    // They stay neighbours until one of them ends or another begins.
+    // They stay neighbours until one of them ends, another begins, or two cross.
     int last_row = next != edges_.end() ? next->first_row + 1 : 0;
     for (const CutEdge *edge : crossed_) last_row = std::max(last_row, edge->last_row);
-    const float middle = 0.5f * (middle_of(row) + middle_of(last_row));
-    std::ranges::sort(crossed_, {}, [&](const CutEdge *edge) { return edge->line.at(middle); });
+    sort_crossed(0.5f * (middle_of(row) + middle_of(last_row)));
+    while (crossed_.size() > 2 && last_row < row &&
+           !(is_sorted_at(middle_of(row)) && is_sorted_at(middle_of(last_row)))) {
+      last_row = row - (row - last_row) / 2;
+      sort_crossed(0.5f * (middle_of(row) + middle_of(last_row)));
+    }
     for (size_t i = 0; i + 1 < crossed_.size(); i += 2) {
       cover(*crossed_[i], *crossed_[i + 1], polygon, row, last_row);
     }
