@@ -286,6 +286,24 @@ TEST_F(ShadowsTest, EdgesAreAsSoftAsTheSettingsSay) {
   EXPECT_EQ(reports(), "");
 }
 
+TEST_F(ShadowsTest, KeepTheirSharpnessWhenOtherThingsMove) {
+  place("ball", "ball", {0, 1.5f, 0});
+  Instance &moving = place("block", "block", {});
+  shine("sun", qk_direction, {-2, 2, 0});
+  float last = 0;
+  for (float way = 10; way < 60; way *= 1.02f) {
+    moving.matrix.m[3][0] = -way;
+    render();
+    const float lit = brightness(-6, -6);
+    float softness = 0;
+    for (const float bright : g_picture) softness += std::min(bright, lit - bright) / lit;
+    if (last > 0) {
+      EXPECT_LT(std::abs(softness - last), 0.5f * last) << way;
+    }
+    last = softness;
+  }
+}
+
 TEST_F(ShadowsTest, SoftEdgesHaveNoSteps) {
   place("ball", "ball", {0, 3, 0});
   place("ball", "other", {0, 3, 6});  // a map that shows more has softer edges

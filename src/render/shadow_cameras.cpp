@@ -92,15 +92,17 @@ ShadowCameras::ShadowCameras(const Light &light, const ShadowScene &scene,
     least_window_ = std::max(softness * all.window_width, kSmallestCameraValue);
   } else {
     const float window = frame(all, scene.boxes()) ? all.window_width : kFaceWindow;
-    least_window_ = std::max(softness * std::min(window, cone_window()), 1e-6f);
+    least_window_ =
+        std::max(softness * std::min(window, cone_window().value_or(kFaceWindow)), 1e-6f);
   }
 }
 
-/// The width of what a lamp shines on, as far as one picture should show it.
-float ShadowCameras::cone_window() const {
+/// The width of a spot's cone. None when one picture can't show all that a lamp shines on.
+std::optional<float> ShadowCameras::cone_window() const {
   constexpr float kRadians = 0.0174532925f;
-  if (!light_.settings.has_cone()) return kFaceWindow;
-  return 2 * std::tan(std::min(light_.settings.cutoff, 89.0f) * kRadians);
+  if (!light_.settings.has_cone()) return {};
+  const float width = 2 * std::tan(std::min(light_.settings.cutoff, 89.0f) * kRadians);
+  return width <= kWidest ? std::optional(width) : std::nullopt;
 }
 
 /// Just before the first thing that throws a shadow, where depths are most exact.
@@ -166,49 +168,42 @@ bool ShadowCameras::frame(Settings &camera, std::span<const BoxCorners> boxes) c
 }
 
 std::optional<Settings> ShadowCameras::widest() const {
-  const float cone = cone_window();
+  const std::optional<float> cone = cone_window();
   Settings camera = camera_;
   const bool fits = frame(camera, casters_);
-  if (source_.parallel || (fits && camera.window_width <= std::min(cone, kWidest))) return camera;
-  if (!light_.settings.has_cone() || cone > kWidest) return {};
+  if (source_.parallel || (fits && camera.window_width <= cone.value_or(kFaceWindow))) {
+    return camera;
+  }
+  if (!cone) return {};
   camera = camera_;
   look_at(camera, to_world(light_, light_.settings.shine_at));
-  camera.window_width = camera.window_height = cone;
+  camera.window_width = camera.window_height = *cone;
   return camera;
 }
 
-/// The same camera, closer to the things that are small in its picture. None when that is not worth
-/// a picture.
 std::optional<Settings> ShadowCameras::closer(const Settings &camera) const {
-  constexpr float kSmall = 1 / 16.0f, kWorthwhile = 1 / 2.0f;  // of the picture
+  constexpr float kSmall = 1 / 16.0f, kWorthwhile = 0.7f;  // of the picture
   const View view = view_of(camera);
+  const float window = camera.window_width;
   std::vector<BoxCorners> small;
+  float least = window;
   for (const BoxCorners &box : casters_) {
     const auto &[low, high] = seen_box(view, source_.parallel, {&box, 1});
     if (!source_.parallel && !(low.z > 0)) continue;
-    if (std::max(high.x - low.x, high.y - low.y) <= kSmall * camera.window_width) {
-      small.push_back(box);
-    }
+    const float size = std::max(high.x - low.x, high.y - low.y);
+    if (size > kSmall * window) continue;
+    small.push_back(box);
+    least = std::min(least, size / kSmall);
   }
   Settings fitted = camera;
   if (small.empty() || !frame(fitted, small)) return {};
-  if (!source_.parallel && !light_.settings.has_cone()) {
-    // Six pictures show no details. So the closer it comes to those, the fewer this one shows, and
-    // nothing loses a sharp shadow at once when something else moves a little.
-    const float least = camera.window_width * (camera.window_width / kWidest);
-    fitted.window_width = fitted.window_height = std::max(fitted.window_width, least);
-  }
-  if (fitted.window_width > kWorthwhile * camera.window_width) return {};
+  // It comes closer bit by bit as things get smaller, and as a lamp's picture gets narrower than
+  // one of six, which have no closer ones. Else something at rest would get a sharper or softer
+  // shadow at once when something else moves a little.
+  if (!source_.parallel && !cone_window()) least = std::max(least, window * window / kFaceWindow);
+  fitted.window_width = fitted.window_height = std::max(fitted.window_width, least);
+  if (fitted.window_width > kWorthwhile * window) return {};
   return fitted;
-}
-
-std::vector<Settings> ShadowCameras::nested() const {
-  constexpr size_t kMost = 3;
-  std::vector<Settings> cameras;
-  for (auto next = widest(); next && cameras.size() < kMost; next = closer(*next)) {
-    cameras.insert(cameras.begin(), *next);
-  }
-  return cameras;
 }
 
 std::optional<Settings> ShadowCameras::face(int number) const {

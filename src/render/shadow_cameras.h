@@ -21,10 +21,13 @@ class ShadowCameras {
   /// False when nothing throws a shadow.
   bool any_casters() const { return !casters_.empty(); }
 
-  /// One that sees all that throws shadows, or a spot light's cone, behind closer ones that see
-  /// only what is too small in the next. None when one can't see it all, as from a lamp in the
-  /// middle of a room.
-  std::vector<Camera::Settings> nested() const;
+  /// Sees all that throws shadows, or a spot light's cone. None when one picture can't, as for a
+  /// lamp in the middle of a room.
+  std::optional<Camera::Settings> widest() const;
+
+  /// The same camera, closer to the things that are small in its picture. None when that is not
+  /// worth a picture.
+  std::optional<Camera::Settings> closer(const Camera::Settings &camera) const;
 
   /// One of the six views around a lamp: +x -x +y -y +z -z. None when nothing in it throws a
   /// shadow.
@@ -33,9 +36,7 @@ class ShadowCameras {
  private:
   void stand_before_scene(const ShadowScene &scene);
   void stand_at_lamp(const ShadowScene &scene);
-  float cone_window() const;
-  std::optional<Camera::Settings> widest() const;
-  std::optional<Camera::Settings> closer(const Camera::Settings &camera) const;
+  std::optional<float> cone_window() const;
   bool frame(Camera::Settings &camera, std::span<const BoxCorners> boxes) const;
 
   const Light &light_;

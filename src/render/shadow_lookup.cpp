@@ -176,11 +176,16 @@ class LightShadows::SurfacePlane {
     slope_y_ = at_least(at_most(normal_y * scale, limit), -limit);
     pixel_ = perspective_ ? face.pixel * depth : lanes(face.pixel);
     depth_ = depth - kRounding * pixel_;
+    steepness_ = 3 * pixel_ + 0.5f * (perspective_ ? depth : lanes(1)) * change(1);
   }
 
   /// In the middle of pixels.
   LANE_FUNCTION Lanes depth_at(const Mask &x, const Mask &y) const {
     return raised(slope_x_ * (to_float(x) + 0.5f - x_) + slope_y_ * (to_float(y) + 0.5f - y_));
+  }
+  /// How far what stands on the surface, in the light, may rise above it in those pixels.
+  LANE_FUNCTION Lanes rise_to(const Mask &x, const Mask &y) const {
+    return steepness_ * (magnitude(to_float(x) + 0.5f - x_) + magnitude(to_float(y) + 0.5f - y_));
   }
   /// The least and the most that it is within so many pixels.
   LANE_FUNCTION Lanes nearest(float pixels) const { return raised(change(pixels)); }
@@ -204,7 +209,7 @@ class LightShadows::SurfacePlane {
 
   const bool perspective_;
   const Lanes x_, y_;
-  Lanes depth_, pixel_, slope_x_, slope_y_;
+  Lanes depth_, pixel_, slope_x_, slope_y_, steepness_;
 };
 
 /// The share of the samples around points that lie before what throws shadows. Those beyond the end
@@ -216,7 +221,7 @@ Lanes LightShadows::lit_share(const Face &face, Lanes x, Lanes y, const SurfaceP
   const Image &image = *face.image;
   const Lanes left = x - face.radius, low = y - face.radius;
   const Lanes thickness = plane.thickness(face.radius + 1);
-  Mask shadowed = {}, counted = {};
+  Mask shadowed = {}, above = {}, counted = {};
   for (int row = 0; row < face.rows; ++row) {
     for (int column = 0; column < face.columns; ++column) {
       // Anywhere in its cell of the grid.
@@ -230,13 +235,16 @@ Lanes LightShadows::lit_share(const Face &face, Lanes x, Lanes y, const SurfaceP
       Lanes bias = {};
       if (face.bias > 0) bias = face.bias + (0.5f * jitter.next() + 0.5f) * face.bias_range;
       shadowed -= is_in_picture & (stored + bias < depth);
+      above -= is_in_picture & (stored + bias + plane.rise_to(x_place, y_place) < depth);
       counted -= is_in_picture & (stored <= depth + thickness);
     }
   }
   const Mask centred = (x >= 0) & (x < static_cast<float>(image.width)) & (y >= 0) &
                        (y < static_cast<float>(image.height));
   const Mask samples = centred & (counted > 0) ? counted : Mask{} + face.rows * face.columns;
-  return 1 - to_float(shadowed) / to_float(samples);
+  const Lanes scale = 1 / to_float(samples);
+  const Lanes lit = 1 - to_float(shadowed) * scale, lit_at_most = 1 - to_float(above) * scale;
+  return 2 * lit < lit_at_most ? 2 * lit : lit_at_most;
 }
 
 LightShadows::Answer LightShadows::look_up(const Face &face, const LaneVector &points,

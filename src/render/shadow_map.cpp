@@ -26,11 +26,10 @@ class MapMaker {
   bool run() {
     if (!cameras_.any_casters()) return true;
     if (map_.camera) return render(0, map_.camera->settings);
-    const std::vector<Camera::Settings> cameras = cameras_.nested();
-    for (size_t i = 0; i < cameras.size(); ++i) {
-      if (!render(static_cast<int>(i), cameras[i])) return false;
+    if (const auto camera = cameras_.widest()) {
+      const auto closer = cameras_.closer(*camera);
+      return render(closer ? 1 : 0, *camera) && (!closer || render(0, *closer, true));
     }
-    if (!cameras.empty()) return true;
     for (int face = 0; face < static_cast<int>(map_.faces.size()); ++face) {
       const auto camera = cameras_.face(face);
       if (camera && !render(face, *camera)) return false;
@@ -39,19 +38,21 @@ class MapMaker {
   }
 
  private:
-  void tell_of_face(int face) const {
+  void tell_of_face(int face, bool closer) const {
     if (g_scene->quiet) return;
     if (light_.settings.model == tok::LIGHT_POINT) {
       report(Severity::info, "ERR_SM_GEN_PNT", kCaller, face + 1, light_.name);
     } else if (light_.settings.model == tok::LIGHT_SPOT) {
       report(Severity::info, "ERR_SM_GEN_SPOT", kCaller, light_.name);
+    } else if (closer) {
+      report(Severity::info, "ERR_SM_GEN_DIREC_PASS2", kCaller, light_.name);
     } else {
       report(Severity::info, "ERR_SM_GEN_DIREC", kCaller, light_.name);
     }
   }
 
-  bool render(int face, const Camera::Settings &camera) {
-    tell_of_face(face);
+  bool render(int face, const Camera::Settings &camera, bool closer = false) {
+    tell_of_face(face, closer);
     PassRequest request;
     SceneOptions &options = request.options;
     options.render_level = tok::SHADOWMAP;

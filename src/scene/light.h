@@ -44,8 +44,8 @@ struct ShadowMap {
   bool enabled = false;
   bool use_global_values = true;
   ShadowMapSettings params;
-  /// +x -x +y -y +z -z from a lamp in the middle of things. Else the last one shows all, and those
-  /// before it what is small in the next.
+  /// +x -x +y -y +z -z from a lamp in the middle of things. Else the last one shows all, and may
+  /// have one before it that shows small things from close by.
   std::array<std::unique_ptr<ShadowMapImage>, 6> faces;
 };
 
