@@ -83,14 +83,16 @@ ShadowCameras::ShadowCameras(const Light &light, const ShadowScene &scene,
   margin_ = pixels / (pixels - 2 * std::min(border, pixels / 4));
   if (casters_.empty()) return;
   camera_.window_distance = 1;
-  source_.parallel ? stand_before_scene(scene) : stand_at_lamp(scene);
   // Edges are as soft as pixels are large. So a map that is to be soft shows more of the scene.
   const float softness = std::clamp((settings.res_factor - 1) / 8, 0.0f, 1.0f);
-  Settings all = camera_;
   if (source_.parallel) {
+    stand_before_scene(scene);
+    Settings all = camera_;
     frame(all, casters_);
     least_window_ = std::max(softness * all.window_width, kSmallestCameraValue);
   } else {
+    stand_at_lamp(scene);
+    Settings all = camera_;
     const float window = frame(all, scene.boxes()) ? all.window_width : kFaceWindow;
     least_window_ =
         std::max(softness * std::min(window, cone_window().value_or(kFaceWindow)), 1e-6f);
