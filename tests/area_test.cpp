@@ -100,6 +100,26 @@ TEST_F(AreaTest, AreasSideBySideMakeTheWholePicture) {
   }
 }
 
+TEST_F(AreaTest, AreasOfAFieldMakeTheWholeOne) {
+  for (const char *field : {"upper", "lower"}) {
+    run_script(std::string("option (field = ") + field + ");");
+    const Picture whole = screen_.render(qk_zscanline);
+    int row = 0;
+    for (const float bottom : {0.0f, 1 / 3.0f, 2 / 3.0f}) {
+      const float corners[] = {0, bottom, 1, std::min(bottom + 1 / 3.0f, 1.0f)};
+      screen_.picture = {};
+      Qv_Render(qk_area, qk_imageaspectratio, by(1.4f), qk_cropwindow, corners, CMDEND);
+      const Picture &area = screen_.picture;
+      for (int y = 0; y < area.height && row < whole.height; ++y, ++row) {
+        for (int x = 0; x < kWidth; ++x) {
+          ASSERT_LE(difference(area.at(x, y), whole.at(x, row)), 1.0f / 255) << field << row;
+        }
+      }
+    }
+    EXPECT_EQ(row, whole.height);
+  }
+}
+
 TEST_F(AreaTest, HasThemAlsoPixelByPixel) {
   Screen::take_pixels();
   const Picture whole = screen_.render(qk_zbuffer);

@@ -6,6 +6,9 @@
 #include <thread>
 
 #include "support.h"
+#ifdef __SANITIZE_ADDRESS__
+#include <sanitizer/lsan_interface.h>
+#endif
 
 namespace {
 
@@ -72,6 +75,11 @@ class WorkTest : public LibraryTest {
     Qv_Compute_Worldspace_Extents(&minimum, &maximum, CMDEND);
     return maximum.x - minimum.x;
   }
+
+#ifdef __SANITIZE_ADDRESS__
+ private:
+  __lsan::ScopedDisabler disabler_;  // a jump may lose some memory
+#endif
 };
 
 [[gnu::noinline]] void call_from_large_frame(const std::function<void()> &call) {
@@ -81,7 +89,6 @@ class WorkTest : public LibraryTest {
   large[1] = large[0];
 }
 
-#ifndef __SANITIZE_ADDRESS__  // which takes what a jump leaves behind for a fault
 TEST_F(WorkTest, AJumpOutOfACallbackEndsItsCommand) {
   static std::string file;
   file = path("scene.bdf");
@@ -120,7 +127,6 @@ TEST_F(WorkTest, AJumpOutOfACallbackEndsItsCommand) {
     }
   }
 }
-#endif
 
 TEST_F(WorkTest, ACommandThatIsLeftHoldsNothing) {
   Qv_Script_Command(qk_execute,
@@ -175,6 +181,19 @@ TEST_F(WorkTest, ACommandThatIsLeftHoldsNothing) {
   reports();
   Qv_Remove(qk_surface, "stone", CMDEND);
   EXPECT_EQ(reports(), "");
+}
+
+TEST_F(WorkTest, AScriptTellsAtOnceThatAPrimitiveHasGone) {
+  width();
+  static int deleted_before;
+  Qv_Set_User_Interrupt_Handler([](QvUserInterruptInfo *, QdInt *answer) {
+    deleted_before = g_deleted;
+    *answer = 0;
+  });
+  Qv_Script_Command(qk_execute, "remove (object = mine); show;", CMDEND);
+  Qv_Reset_User_Interrupt_Handler();
+  reports();
+  EXPECT_EQ(deleted_before, 1);
 }
 
 TEST_F(WorkTest, AnEmptiedSceneIsWholeBeforeItsPrimitivesGo) {

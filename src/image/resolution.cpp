@@ -92,25 +92,29 @@ SizeRules::Size SizeRules::fit_form(Size output, ImageSize &image) const {
 }
 
 /// Leaves the area's pixels, at least one in each direction. Each edge goes to the nearest border
-/// between pixels, so that areas side by side leave no gap and do not overlap.
+/// between pixels, so that areas side by side leave no gap and do not overlap. Those of a field lie
+/// between pairs of rows: each area then begins with a row of the same field.
 void SizeRules::cut_area(ImageSize &image) const {
-  const auto cut = [](float from, float to, int &length, int &before, int &behind) {
+  const auto cut = [](float from, float to, int step, int &length, int &before, int &behind) {
     const auto whole = static_cast<float>(length);
     // One in the middle of a pixel goes down, also when the two areas give it not quite alike.
     const auto border = [&](float edge) {
-      return static_cast<int>(std::ceil(edge * whole - 0.51f));
+      const int nearest = static_cast<int>(std::ceil(edge * whole - 0.51f));
+      return nearest < length ? nearest - nearest % step : length;
     };
     int first = border(from), end = border(to);
     if (end <= first) {
       first = std::min(static_cast<int>((from + to) / 2 * whole), length - 1);
-      end = first + 1;
+      first -= first % step;
+      end = std::min(first + step, length);
     }
     before = first;
     behind = length - end;
     length = end - first;
   };
-  cut(area_->left, area_->right, image.width, image.left, image.right);
-  cut(area_->bottom, area_->top, image.frame_height, image.bottom, image.top);
+  cut(area_->left, area_->right, 1, image.width, image.left, image.right);
+  cut(area_->bottom, area_->top, field_ == tok::OFF ? 1 : 2, image.frame_height, image.bottom,
+      image.top);
   image.requested_width = image.width;
   image.requested_height = image.frame_height;
 }

@@ -87,11 +87,14 @@ QdInt Interpreter::run(bool of_file) {
   prompt_length_ = 0;
   end_status_ = 0;
   const Run under_way(*this);
+  const int32_t scene_id = scene_.id;
   for (;;) {
     if (listing_) print_prompt();
     const int level = input_.open_files();
     const int result = parse_command();
     input_.end_command();
+    make_last_calls();
+    if (!scene_exists(scene_id)) return QV_SCRIPT_ABORTED;  // reset after a fatal report in these
     // A file that has ended has prompted with lines of its own.
     if (input_.open_files() < level) last_prompted_line_ = input_.line() - 1;
     if (!in_file()) listing_ = true;
