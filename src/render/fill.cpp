@@ -238,8 +238,8 @@ bool is_flat_and_convex(std::span<const ScreenVertex, 4> v, const Interior &plan
       depth.value + (v[2].y - plane.y) * depth.dy + (v[2].x - plane.x) * depth.dx;
   float tolerance = 4;
   if (!whole_depths) {
-    // Vertices were moved to a grid, and depths are rounded.
-    tolerance = (std::abs(depth.dx) + std::abs(depth.dy)) / 256 + 1e-6f * std::abs(v[2].depth);
+    // Vertices were moved to a grid, and what is bent by so little looks flat.
+    tolerance = (std::abs(depth.dx) + std::abs(depth.dy)) / 256 + 1e-5f * std::abs(v[2].depth);
   }
   return !(left && right) && std::abs(at_third - v[2].depth) <= tolerance;
 }

@@ -297,10 +297,13 @@ bool Pipeline::draw(QvPipePoly &poly) {
 bool Pipeline::deliver(const QvPipePoly &poly) {
   if (pass_.host) return give_to_host(poly);
   if (to_file_) return write_to_file(poly);
-  if (pass_.traits->has(MethodTraits::fills_convex) && PolygonCutter::applies_to(poly)) {
+  const bool fills_convex = pass_.traits->has(MethodTraits::fills_convex);
+  if (fills_convex ? PolygonCutter::applies_to(poly) : poly.is_hole && cutter_.waits()) {
     return draw_in_parts(poly);
   }
-  return project_and_draw(poly);
+  if (project_and_draw(poly)) return true;
+  // An outline out of sight may have islands that can be seen.
+  return !fills_convex && !poly.is_hole && poly.hole_vertex_count > 0 && draw_in_parts(poly);
 }
 
 bool Pipeline::draw_in_parts(const QvPipePoly &contour) {
@@ -317,7 +320,8 @@ bool Pipeline::draw_in_parts(const QvPipePoly &contour) {
   }
   const bool drawn = part.continues;
   part.is_contour = true;
-  for (size_t i = 0; drawn && !plan_.needs_normals && i < cutter_.num_contours(); ++i) {
+  const bool has_outlines = !plan_.needs_normals && pass_.traits->has(MethodTraits::fills_convex);
+  for (size_t i = 0; drawn && has_outlines && i < cutter_.num_contours(); ++i) {
     project_and_draw(cutter_.contour(i));
   }
   part_ = nullptr;

@@ -13,6 +13,8 @@ class PolygonCutter {
 
   /// Takes a contour over. True with the last one: then the polygon has been cut.
   bool add(const QvPipePoly &contour);
+  /// True while the next hole is to come.
+  bool waits() const { return waits_; }
 
   size_t num_triangles() const { return triangles_.size(); }
   size_t num_contours() const { return contours_.size(); }

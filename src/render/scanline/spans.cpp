@@ -56,13 +56,30 @@ void ScanSpans::add(const ScreenPolygon &polygon, uint32_t order) {
   }
   if (highest_row < 0) return;
   if (is_hole) {
-    ++polygons_[last_polygon_].holes;
-    polygons_.emplace_back();
+    add_hole(polygon.poly, first_vertex, highest_row);
   } else {
     add_plane(polygon, order, highest_row);
+    last_begins_ = highest_row;
   }
   polygons_.back().first_vertex = first_vertex;
   polygons_.back().end_vertex = static_cast<uint32_t>(vertices_.size());
+}
+
+void ScanSpans::add_hole(const QvPipePoly &poly, uint32_t first_vertex, int highest_row) {
+  ScanPolygon &outline = polygons_[last_polygon_];
+  ++outline.holes;
+  if (!(poly.attribute_flags & kHasNormal) && poly.single_value_flags & kOneColour) {
+    // Flat light is that of the outline.
+    const QvRgba colour = vertices_[outline.first_vertex].colour;
+    for (uint32_t i = first_vertex; i < vertices_.size(); ++i) vertices_[i].colour = colour;
+  }
+  if (highest_row > last_begins_) {
+    // It is no hole, but lies above the outline, like the dot of an i.
+    coming_[last_begins_].polygons = next_polygons_[last_polygon_];
+    next_polygons_[last_polygon_] = std::exchange(coming_[highest_row].polygons, last_polygon_);
+    last_begins_ = highest_row;
+  }
+  polygons_.emplace_back();
 }
 
 /// Answers the highest row that can still show them; -1, and adds none, when they lie between the

@@ -160,6 +160,7 @@ class ScanSpans {
   };
 
   int add_vertices(const ScreenPolygon &polygon);
+  void add_hole(const QvPipePoly &poly, uint32_t first_vertex, int highest_row);
   void add_images(const ScreenPolygon &polygon);
   void add_tangents(const QvPipePoly &poly);
   void add_plane(const ScreenPolygon &polygon, uint32_t order, int highest_row);
@@ -184,6 +185,7 @@ class ScanSpans {
   vec<ScanMaterial> materials_;
   std::map<ScanMaterial, uint32_t> material_numbers_;  ///< by first appearance
   uint32_t last_polygon_;                              ///< to which holes belong
+  int last_begins_ = 0;                                ///< the row on which that one begins
 
   int row_;                          ///< the last one asked for
   std::span<const ScanSpan> spans_;  ///< its own
