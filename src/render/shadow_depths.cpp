@@ -185,16 +185,12 @@ Mask ShadowDepths::opaque_parts(const ScanSpan &span, const TextureLayers &textu
   return samples.values.face_opacity > 0;
 }
 
-/// How far behind a surface a depth has to lie: as far as the points around a pixel, when they are
-/// on the surface too or on what it bends into. Whole blocks of pixels are tested first, so a
-/// slanting one gets the size of a block more.
 Lanes ShadowDepths::limit(const ScanSpan &span, const Lanes &z) const {
-  constexpr float kFlat = 3;
   const ScanPolygon &polygon = spans_.polygon(span);
   const auto slope =
       static_cast<float>(std::abs(polygon.depth_per_column) + std::abs(polygon.depth_per_row));
   const Lanes scale = pass_.view.perspective ? z : lanes(1);
-  return scale * ((radius_ + Image::kBlock) * slope * scale + (radius_ + 1) * kFlat * pixel_);
+  return most_shadow_gap(slope * scale * scale, pixel_ * scale, radius_);
 }
 
 VECTORISED void ShadowDepths::draw_row(int row, std::span<const ScanSpan> spans) {

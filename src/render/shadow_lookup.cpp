@@ -174,9 +174,10 @@ class LightShadows::SurfacePlane {
     const float limit = kSteepest * face.pixel;
     slope_x_ = at_least(at_most(normal_x * scale, limit), -limit);
     slope_y_ = at_least(at_most(normal_y * scale, limit), -limit);
-    pixel_ = perspective_ ? face.pixel * depth : lanes(face.pixel);
+    const Lanes size = perspective_ ? depth : lanes(1);
+    pixel_ = face.pixel * size;
+    slope_ = change(1) * size;
     depth_ = depth - kRounding * pixel_;
-    steepness_ = 3 * pixel_ + 0.5f * (perspective_ ? depth : lanes(1)) * change(1);
   }
 
   /// In the middle of pixels.
@@ -185,7 +186,8 @@ class LightShadows::SurfacePlane {
   }
   /// How far what stands on the surface, in the light, may rise above it in those pixels.
   LANE_FUNCTION Lanes rise_to(const Mask &x, const Mask &y) const {
-    return steepness_ * (magnitude(to_float(x) + 0.5f - x_) + magnitude(to_float(y) + 0.5f - y_));
+    const Lanes steepest = 3 * pixel_ + 0.5f * slope_;
+    return steepest * (magnitude(to_float(x) + 0.5f - x_) + magnitude(to_float(y) + 0.5f - y_));
   }
   /// The least and the most that it is within so many pixels.
   LANE_FUNCTION Lanes nearest(float pixels) const { return raised(change(pixels)); }
@@ -193,8 +195,8 @@ class LightShadows::SurfacePlane {
   /// How far behind it the map may have kept its depth, which must be compared within so many
   /// pixels. What lies deeper is another surface.
   LANE_FUNCTION Lanes thickness(float pixels) const {
-    return (perspective_ ? depth_ : lanes(1)) * change(pixels + Image::kBlock) +
-           4 * pixels * pixel_;
+    constexpr float kMargin = 1.25f;  // in perspective the slope is another one there
+    return kMargin * most_shadow_gap(slope_, pixel_, pixels);
   }
 
  private:
@@ -209,7 +211,8 @@ class LightShadows::SurfacePlane {
 
   const bool perspective_;
   const Lanes x_, y_;
-  Lanes depth_, pixel_, slope_x_, slope_y_, steepness_;
+  Lanes depth_, pixel_, slope_x_, slope_y_;
+  Lanes slope_;  ///< the depth's change per pixel, at most
 };
 
 /// The share of the samples around points that lie before what throws shadows. Those beyond the end
@@ -244,6 +247,9 @@ Lanes LightShadows::lit_share(const Face &face, Lanes x, Lanes y, const SurfaceP
   const Mask samples = centred & (counted > 0) ? counted : Mask{} + face.rows * face.columns;
   const Lanes scale = 1 / to_float(samples);
   const Lanes lit = 1 - to_float(shadowed) * scale, lit_at_most = 1 - to_float(above) * scale;
+  // A lit floor must not get darker where a lit wall rises from it. In deep shadow everything
+  // counts, or the same floor would be bright at the wall's other foot. From half light on, only
+  // what stands higher than a wall does; between them one leads evenly to the other.
   return 2 * lit < lit_at_most ? 2 * lit : lit_at_most;
 }
 

@@ -16,6 +16,13 @@ void render_shadow_maps();
 /// How far around a point a map of that many pixels is looked up.
 float shadow_radius(const ShadowMapSettings &settings, int width);
 
+/// How far behind a surface a map may keep its depth: as far as the points within a radius lie,
+/// when they are on the surface too or on what it bends into. Whole blocks of pixels are tested
+/// first, so a slanting one gets the size of a block more.
+LANE_FUNCTION Lanes most_shadow_gap(Lanes slope, Lanes pixel, float radius) {
+  return (radius + ShadowMapImage::kBlock) * slope + (radius + 1) * 3 * pixel;
+}
+
 /// The shadow maps of a light, ready for the points that a view shows.
 class LightShadows {
  public:

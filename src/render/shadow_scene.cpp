@@ -22,14 +22,15 @@ BoundingBox grown(const BoundingBox &box, float by) {
   return {box.minimum - margin, box.maximum + margin};
 }
 
-}  // namespace
-
+/// The edges of a box, from the shortest to the longest.
 std::array<QdVector, 3> edges_of(const BoxCorners &corners) {
   // To the neighbours of the first corner.
   std::array edges = {corners[3] - corners[0], corners[5] - corners[0], corners[7] - corners[0]};
   std::ranges::sort(edges, {}, [](const QdVector &edge) { return dot(edge, edge); });
   return edges;
 }
+
+}  // namespace
 
 ShadowScene::ShadowScene() {
   walk_tree([&](const WalkState &state) {

@@ -21,8 +21,6 @@ struct LightSource {
 
 /// The corners of a box that stands anywhere in the world.
 using BoxCorners = std::array<QdVector, 8>;
-/// Its edges, from the shortest to the longest.
-std::array<QdVector, 3> edges_of(const BoxCorners &corners);
 
 class ShadowScene {
  public:
